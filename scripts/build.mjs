@@ -1,0 +1,56 @@
+// Bundles the program into dist/: the main process with its threads and child processes, and the page.
+// A file named *.worker.ts or *.process.ts runs beside the main process and becomes a bundle of its own.
+import { cp, mkdir, readdir } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const dist = join(root, "dist");
+
+async function besideMain() {
+  const found = [];
+  for (const folder of ["src/main", "packages"]) {
+    for (const entry of await readdir(join(root, folder), { recursive: true })) {
+      if (/\.(worker|process)\.ts$/.test(entry) && !entry.includes("node_modules"))
+        found.push(join(root, folder, entry));
+    }
+  }
+  return found;
+}
+
+export async function buildAll() {
+  await mkdir(join(dist, "page"), { recursive: true });
+  const common = { absWorkingDir: root, bundle: true, sourcemap: "linked", logLevel: "warning" };
+  await Promise.all([
+    build({
+      ...common,
+      entryPoints: [join(root, "src/main/main.ts"), ...(await besideMain())].map((file) => ({
+        in: file,
+        out: basename(file, ".ts"),
+      })),
+      outdir: dist,
+      platform: "node",
+      format: "esm",
+      target: "node20",
+      splitting: true,
+      external: ["sharp", "ws"],
+    }),
+    build({
+      ...common,
+      entryPoints: {
+        page: join(root, "src/renderer/main.ts"),
+        bridge: join(root, "src/renderer/bridge/bridge.ts"),
+      },
+      outdir: join(dist, "page"),
+      platform: "browser",
+      format: "iife",
+      target: "chrome120",
+      loader: { ".woff2": "file", ".svg": "text" },
+      assetNames: "fonts/[name]",
+    }),
+  ]);
+  await cp(join(root, "src/renderer/index.html"), join(dist, "page/index.html"));
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

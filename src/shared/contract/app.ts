@@ -1,0 +1,91 @@
+import type { CameraDescriptor, CameraServiceDiagnostics } from "./camera.ts";
+import type { SessionInfo } from "./capture.ts";
+import type { AuthSession } from "./cloud.ts";
+import type { AppConfig, AppSettings } from "./settings.ts";
+
+/** The running local stack; null in cloud mode. */
+export interface LocalRuntimeInfo {
+  enabled: boolean;
+  error: string;
+  runtimeDir: string;
+  apiPort: number;
+  postgresPort: number;
+  docxTemplateRendererPort: number;
+  docxTemplateRenderingServiceURI: string;
+  apiBaseUrl: string;
+  webBaseUrl: string;
+  storageDataDir: string;
+  webRootDir: string;
+}
+
+/** The one record that the page loads at its start. */
+export interface AppBootstrapData {
+  diagnostics: CameraServiceDiagnostics;
+  cameras: CameraDescriptor[];
+  session: SessionInfo;
+  appVersion: string;
+  httpUserAgent: string;
+  config: AppConfig;
+  settings: AppSettings;
+  auth: AuthSession;
+  localRuntime: LocalRuntimeInfo | null;
+}
+
+export interface PendingUpdate {
+  currentVersion: string;
+  latestVersion: string;
+  releases: { version: string; notes: string }[];
+}
+
+export interface UpdateActionRequest {
+  action: "download" | "skip";
+  version?: string;
+}
+
+export interface AppCommandEvent {
+  command: string;
+}
+
+export interface OpenUploadDialogRequest {
+  source: "close-confirmation";
+}
+
+export interface ClientErrorReport {
+  message?: string;
+  stack?: string;
+  type?: string;
+  source?: string;
+  fileName?: string;
+  lineNumber?: number;
+  columnNumber?: number;
+}
+
+export interface ExternalOpenResult {
+  opened: boolean;
+  reason?: "invalid-url" | "unsafe-protocol";
+}
+
+export interface LocalConfigSnapshot {
+  localStorageDataDir: string;
+  localPostgresDir: string;
+  localApiRuntime: string;
+  localApiJarPath: string;
+  localApiExecutablePath: string;
+  localApiConfigPath: string;
+  localJavaHome: string;
+  localWebAppDir: string;
+  localDocxTemplateRendererDir: string;
+}
+
+export interface LocalDataDirResult {
+  ok: boolean;
+  message: "cancelled" | "database-data-dir-updated" | "database-data-dir-unchanged";
+  dataDir: string | null;
+  restartRequired: boolean;
+}
+
+export interface LocalDatabaseActionResult {
+  ok: boolean;
+  message: string;
+  filePath: string | null;
+}

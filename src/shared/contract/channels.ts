@@ -1,0 +1,147 @@
+import type * as app from "./app.ts";
+import type * as calibration from "./calibration.ts";
+import type * as camera from "./camera.ts";
+import type * as capture from "./capture.ts";
+import type * as cloud from "./cloud.ts";
+import type * as quality from "./quality.ts";
+import type * as settings from "./settings.ts";
+
+/** Payload (undefined: none) and answer of every request channel. */
+export interface Requests {
+  "app:bootstrap": [undefined, app.AppBootstrapData];
+  "settings:get": [undefined, settings.AppSettings];
+  "settings:update": [Partial<settings.AppSettings>, settings.AppSettings];
+  "settings:choose-default-session-folder": [
+    undefined,
+    { ok: true; cancelled: boolean; folder: string | null },
+  ];
+  "settings:default-session-folder": [undefined, { defaultFolder: string }];
+  "proxy:get": [undefined, settings.PublicProxySettings];
+  "proxy:save": [settings.ProxySaveRequest, settings.ProxySaveResult];
+  "proxy:diagnostics": [{ url: string }, settings.ProxyDiagnostics];
+  "auth:get-session": [undefined, cloud.AuthSession];
+  "auth:login": [{ email?: string; password?: string }, cloud.LoginResult];
+  "auth:local-setup-status": [undefined, { setupRequired: boolean }];
+  "auth:create-first-local-user": [{ name: string; email: string; password: string }, cloud.LoginResult];
+  "auth:logout": [undefined, cloud.AuthSession];
+  "auth:trigger-login": [undefined, { ok: true; cancelled: false }];
+  "cloud:bootstrap": [{ organizationId?: string | null }, cloud.CloudBootstrapResult];
+  "cloud:folders": [
+    { projectId: string; organizationId?: string | null },
+    { projectId: string; tree: cloud.CloudFolderNode[] },
+  ];
+  "cloud:create-submission": [{ name: string }, { submissionId: string }];
+  "cloud:get-submission": [{ submissionId: string; organizationId?: string | null }, cloud.SubmissionDetails];
+  "cloud:upload-submission-image": [cloud.ImageUploadRequest, cloud.ImageUploadResult];
+  "cloud:delete-submission-image": [
+    { organizationId?: string | null; submissionId: string; imageId: string },
+    { deleted: true; submissionId: string; imageId: string },
+  ];
+  "cloud:get-submission-images-presigned-urls": [
+    { submissionId: string; organizationId?: string | null },
+    Record<string, string>,
+  ];
+  "cloud:create-patient": [Record<string, unknown>, cloud.CloudPatient];
+  "cloud:create-project": [{ name: string }, cloud.CloudProject];
+  "cloud:create-folder": [{ projectId: string; name: string }, cloud.CloudFolder];
+  "ui:create-capillaroscopy-with-camera": [
+    Partial<cloud.CreateCapillaroscopyWithCameraRequest>,
+    { opened: true },
+  ];
+  "ui:load-capillaroscopy-with-camera": [
+    Partial<cloud.LoadCapillaroscopyWithCameraRequest>,
+    { opened: true },
+  ];
+  "ui:update-pending": [undefined, app.PendingUpdate | null];
+  "ui:update-action": [app.UpdateActionRequest, { handled: boolean }];
+  "cloud:view:open": [{ url?: string }, { opened: true }];
+  "cloud:view:open-submission": [{ submissionId?: string }, { opened: true; url: string }];
+  "cloud:view:register-webview": [{ webContentsId: number }, { registered: boolean }];
+  "cloud:view:navigation-complete": [Record<string, unknown>, { accepted: boolean }];
+  "cloud:view:open-devtools": [{ webContentsId: number }, { opened: boolean; reason?: string }];
+  "cloud:view:navigate": [{ webContentsId: number; path: string; direct?: boolean }, { ok: boolean }];
+  "system:open-external-url": [{ url: string }, app.ExternalOpenResult];
+  "system:open-devtools": [undefined, undefined];
+  "licenses:read": [{ path: string }, { text: string }];
+  "support:export-diagnostics": [undefined, { cancelled: boolean; filePath: string | null }];
+  "camera:list": [undefined, camera.CameraDescriptor[]];
+  "camera:wifi-probe": [undefined, camera.WifiProbeReport];
+  "camera:wifi-cancel-probe": [undefined, { cancelled: true }];
+  "camera:diagnostics": [undefined, camera.CameraServiceDiagnostics];
+  "camera:renderer-diagnostic": [camera.CameraRendererDiagnostic, camera.RendererDiagnosticResult];
+  "camera:select": [camera.CameraSelectionRequest, camera.CameraSelectionResult];
+  "camera:stop": [undefined, { stopped: true }];
+  "camera:capture": [Partial<capture.CaptureRequest>, capture.CaptureRecord];
+  "camera:recording-start": [capture.VideoRecordingStartOptions, capture.VideoRecordingStatus];
+  "camera:recording-stop": [undefined, capture.VideoRecordingStatus];
+  "camera:recording-status": [undefined, capture.VideoRecordingStatus];
+  "capture:remove": [capture.RemoveCaptureRequest, capture.RemoveCaptureResult];
+  "capture:save-measurements": [capture.SaveMeasurementsRequest, capture.CaptureRecord];
+  "session:info": [undefined, capture.SessionInfo];
+  "session:new": [undefined, capture.SessionInfo];
+  "session:open-folder": [undefined, capture.OpenSessionFolderResult];
+  "session:open-existing-folder": [undefined, capture.SessionInfo];
+  "session:temporary-close-state": [capture.TemporaryCaptureCloseState, { applied: true }];
+  "calibration:list": [undefined, calibration.CalibrationList];
+  "calibration:set": [{ referenceId: string | null }, calibration.CalibrationList];
+  "calibration:capture-frame": [undefined, calibration.CalibrationFrameResult];
+  "calibration:pick-image": [undefined, calibration.PickedCalibrationImage];
+  "calibration:save": [calibration.CalibrationSaveRequest, calibration.CalibrationList];
+  "calibration:remove": [{ id: string }, calibration.CalibrationList];
+  "camera:dino:set-microtouch": [{ enabled: boolean }, calibration.MicrotouchResult];
+  "camera:dino:toggle-led": [undefined, calibration.LedToggleResult];
+  "camera:dino:led-capabilities": [undefined, calibration.LedCapabilities];
+  "camera:gscope:state": [undefined, unknown];
+  "camera:gscope:autofocus": [undefined, calibration.GScopeControlResult];
+  "camera:gscope:set-focus": [{ position: number }, calibration.GScopeControlResult];
+  "camera:gscope:focus-step": [{ direction: "near" | "far" }, calibration.GScopeControlResult];
+  "camera:gscope:set-led": [{ enabled: boolean }, calibration.GScopeControlResult];
+  "camera:video-procamp:has": [undefined, boolean];
+  "camera:video-procamp:list": [camera.CameraScope, camera.VideoProcAmpControl[]];
+  "camera:video-procamp:get": [camera.CameraScope & { property: number }, camera.VideoProcAmpResult];
+  "camera:video-procamp:set": [
+    camera.CameraScope & { property: number; value: number; flags?: number },
+    camera.VideoProcAmpResult,
+  ];
+  "quality:status": [undefined, quality.QualityStatus];
+  "quality:context": [quality.QualityContext, { applied: true }];
+  "sentry:capture-client-error": [app.ClientErrorReport, { captured: boolean }];
+  "dialog:confirm": [{ title?: string; message: string }, boolean];
+  "dialog:warning": [{ title?: string; message: string; detail?: string }, { shown: true }];
+  "local:database-backup": [undefined, app.LocalDatabaseActionResult];
+  "local:database-restore": [undefined, app.LocalDatabaseActionResult];
+  "local:database-choose-data-dir": [undefined, app.LocalDataDirResult];
+  "local:show-config": [undefined, app.LocalConfigSnapshot];
+  "local:save-config": [{ localStorageDataDir?: string }, app.LocalConfigSnapshot];
+  "local:restart-app": [undefined, { restarted: true }];
+  "app:quit": [undefined, { ok: true }];
+}
+
+/** Payload of every event that the main process sends to the page. */
+export interface Events {
+  "camera:frame": camera.PreviewFrameMessage;
+  "camera:magnification": calibration.MagnificationPayload | null;
+  "camera:hardware-trigger": camera.HardwareTriggerEvent;
+  "camera:error": camera.CameraStatusEvent;
+  "camera:wifi-discovered": camera.WifiDiscoveryEvent;
+  "camera:status": camera.CameraStatusEvent;
+  "camera:auto-format-switch": undefined;
+  "camera:quality": quality.QualityAssessment | null;
+  "camera:quality-status": quality.QualityStatus;
+  "settings:changed": settings.SettingsChangedEvent;
+  "auth:session-changed": cloud.AuthSessionChangedEvent;
+  "ui:app-command": app.AppCommandEvent;
+  "ui:open-upload-dialog": app.OpenUploadDialogRequest;
+  "ui:create-capillaroscopy-with-camera": cloud.CreateCapillaroscopyWithCameraRequest;
+  "ui:load-capillaroscopy-with-camera": cloud.LoadCapillaroscopyWithCameraRequest;
+  "session:load-progress": capture.SessionLoadProgress;
+  "ui:update-available": app.PendingUpdate;
+}
+
+export type RequestChannel = keyof Requests;
+export type EventChannel = keyof Events;
+export type Payload<C extends RequestChannel> = Requests[C][0];
+export type Answer<C extends RequestChannel> = Requests[C][1];
+
+/** One way, page to main process: answered by a message port on `PREVIEW_PORT_CHANNEL`. */
+export const PREVIEW_PORT_REQUEST_CHANNEL = "camera:preview-port:request";

@@ -1,0 +1,10 @@
+export type * from "./app.ts";
+export * from "./bridge.ts";
+export type * from "./calibration.ts";
+export type * from "./camera.ts";
+export type * from "./capture.ts";
+export * from "./channels.ts";
+export type * from "./cloud.ts";
+export type * from "./envelope.ts";
+export type * from "./quality.ts";
+export type * from "./settings.ts";

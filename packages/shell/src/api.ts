@@ -1,0 +1,292 @@
+// What the program may ask of the desktop shell. Everything else in this package is how it is done.
+import type { EventEmitter } from "node:events";
+
+export interface ShellOptions {
+  /** The program's name as people read it; window titles and dialogs begin with it. */
+  name: string;
+  version: string;
+  /** The folder that holds package.json, resources/ and dist/. */
+  applicationFolder: string;
+  /** The program's own scheme: pages are named `scheme://host/path` everywhere in the main process. */
+  scheme: string;
+  /**
+   * The browser refuses to open pages on a scheme of our own. Inside it, `scheme://host/path` therefore reads
+   * `https://host.domain/path`; the shell translates, and no listener stands behind that address.
+   */
+  domain: string;
+  /** The picture of windows and dialogs, a PNG. */
+  icon?: string;
+}
+
+/** A step that a listener may stop by calling `cancel`. */
+export interface Cancellable {
+  cancel(): void;
+  readonly cancelled: boolean;
+}
+
+export interface ProcessGone {
+  /** "browser" is the whole browser; the shell starts it again only when a window is opened or loaded. */
+  type: "browser" | "gpu" | "utility" | "page";
+  reason: GoneReason;
+  exitCode: number | null;
+  serviceName: string | null;
+  name: string | null;
+}
+
+export type GoneReason = "clean-exit" | "abnormal-exit" | "killed" | "crashed" | "oom" | "launch-failed";
+
+export interface ShellEvents {
+  /** Somebody started the program again; its command line, and the folder it was started in. */
+  "second-instance": [commandLine: string[], workingFolder: string];
+  /** The system hands over an address of the program's scheme. Cancelling stops the default handling. */
+  "open-address": [event: Cancellable, address: string];
+  /** The user called the program up again (macOS: a click in the dock). */
+  activate: [];
+  "before-quit": [event: Cancellable];
+  /** The last window has closed. The program goes on until somebody calls `quit`. */
+  "all-windows-closed": [];
+  "process-gone": [details: ProcessGone];
+  /** The computer woke up from sleep. */
+  resume: [];
+}
+
+export interface Folders {
+  application: string;
+  resources: string;
+  /** Where programs keep their data; `userData` is a folder in it. */
+  appData: string;
+  userData: string;
+  documents: string;
+  downloads: string;
+  home: string;
+  temporary: string;
+}
+
+export interface Shell extends EventEmitter<ShellEvents> {
+  readonly name: string;
+  readonly version: string;
+  /** True only in a packaged copy, which carries the file `resources/installed`; never guessed. */
+  readonly installed: boolean;
+  /** The system's language as a BCP 47 tag, such as "de-AT". */
+  readonly locale: string;
+  readonly executablePath: string;
+  readonly folders: Readonly<Folders>;
+  /** Only before `claimInstance` and `start`. */
+  setUserDataFolder(path: string): void;
+  /**
+   * Makes this the one instance of its user-data folder. False when another one holds it, which has then
+   * received this command line.
+   */
+  claimInstance(): Promise<boolean>;
+  /** Starts the browser. Rejects with a `MissingBrowserError` when none is installed. */
+  start(): Promise<void>;
+  /** Versions of what the program runs on, known after `start`. */
+  readonly versions: { node: string; browser: string };
+
+  openWindow(options: WindowOptions): ShellWindow;
+  readonly windows: readonly ShellWindow[];
+  contentsById(id: number): PageContents | undefined;
+
+  /** Answers the page's `invoke(channel, payload)`. What it throws rejects the page's promise. */
+  handle(channel: string, handler: RequestHandler): void;
+  /** Hears the page's one-way `send(channel, payload)`. */
+  listen(channel: string, listener: (sender: Sender, payload: unknown) => void): void;
+
+  readonly dialogs: Dialogs;
+  /** Without a name: what the program's own pages use. Guests name the partition they live in. */
+  session(partition?: string): Session;
+  /** Runs a Node.js file beside the main process; it ends when the main process does. */
+  startService(file: string, options?: ServiceOptions): ServiceProcess;
+  graphics(): Promise<GraphicsFacts>;
+
+  /** Opens an http, https or mailto address in the user's own browser or mail program. */
+  openExternal(address: string): Promise<void>;
+  /** Opens a file or folder as a double click would. */
+  openPath(path: string): Promise<void>;
+
+  /** Asks to end: "before-quit" may refuse; then windows close and the process ends with code 0. */
+  quit(): void;
+  /** Ends at once. Only listeners of `process.on("exit")` still run. */
+  exit(code?: number): never;
+  /** Starts the program again as soon as this process has ended. */
+  relaunch(): void;
+}
+
+export interface WindowOptions {
+  title?: string;
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  resizable?: boolean;
+  /** False: no title bar, where the system lets the shell take it away. */
+  frame?: boolean;
+  alwaysOnTop?: boolean;
+  /** Shown until the page has painted. */
+  background?: string;
+  /** A script that runs in the top frame before the page's own; built on `@vistrel/shell/page`. */
+  bridge?: string;
+  /** A page that no window ever shows. */
+  hidden?: boolean;
+}
+
+export interface WindowEvents {
+  /** The page has painted for the first time since the window was opened. */
+  "ready-to-show": [];
+  minimize: [];
+  restore: [];
+  close: [event: Cancellable];
+  closed: [];
+  /** A command key or a side button of the mouse: "browser-backward" or "browser-forward". */
+  command: [name: string];
+}
+
+export interface ShellWindow extends EventEmitter<WindowEvents> {
+  readonly contents: PageContents;
+  /** Opens an address of the program's scheme, or a data address. Rejects when the page cannot be loaded. */
+  load(address: string): Promise<void>;
+  /** Windows start hidden. */
+  show(): void;
+  maximize(): void;
+  minimize(): void;
+  restore(): void;
+  focus(): void;
+  /** Emits "close", which may refuse. */
+  close(): void;
+  /** Closes without asking. */
+  destroy(): void;
+  readonly maximized: boolean;
+  readonly minimized: boolean;
+  readonly visible: boolean;
+  readonly closed: boolean;
+}
+
+export interface Frame {
+  /** The address as the main process names it: `scheme://host/path` for the program's own pages. */
+  readonly address: string;
+  readonly top: boolean;
+}
+
+export interface Sender {
+  readonly contents: PageContents;
+  /** Null when the frame has gone since it sent the message. */
+  readonly frame: Frame | null;
+}
+
+export type RequestHandler = (sender: Sender, payload: unknown) => unknown;
+
+export interface ContentsEvents {
+  /** The page's process ended. `load` brings the page back. */
+  gone: [reason: GoneReason, exitCode: number | null];
+  destroyed: [];
+}
+
+export interface PageContents extends EventEmitter<ContentsEvents> {
+  /** Never used twice while the program runs. */
+  readonly id: number;
+  readonly address: string;
+  /** The page that embeds this guest; null for the page of a window. */
+  readonly host: PageContents | null;
+  readonly destroyed: boolean;
+  /** Sends an event to the top frame. Bytes (`Uint8Array`) may stand anywhere in the payload. */
+  send(channel: string, payload?: unknown): void;
+  /**
+   * Connects a message port to the top frame and announces it there on `channel`. Messages posted before the
+   * page has taken its end wait for it.
+   */
+  openPort(channel: string): Port;
+  openDevTools(): void;
+}
+
+/** `data` carries bytes fast; the other fields are ordinary values. */
+export type PortMessage = Record<string, unknown> & { data?: Uint8Array };
+
+export interface PortEvents {
+  message: [message: unknown];
+  /** The page closed its end, navigated away or died. */
+  close: [];
+}
+
+export interface Port extends EventEmitter<PortEvents> {
+  /** Copies `data` before it returns: the caller may reuse the buffer at once. Throws when the port is closed. */
+  post(message: PortMessage): void;
+  close(): void;
+  readonly closed: boolean;
+}
+
+export interface MessageBox {
+  parent?: ShellWindow;
+  type?: "info" | "warning" | "error" | "question";
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultButton?: number;
+  /** What Escape and closing the box answer. Without it, the last button. */
+  cancelButton?: number;
+}
+
+export interface FilePicker {
+  parent?: ShellWindow;
+  title?: string;
+  /** A folder to start in, or for saving a whole path to suggest. */
+  startPath?: string;
+  /** The word on the button that agrees. */
+  confirm?: string;
+  /** Extensions without the dot; "*" for all. */
+  filters?: { name: string; extensions: string[] }[];
+}
+
+/** All of them work before the first window exists. */
+export interface Dialogs {
+  /** The index of the pressed button. */
+  message(box: MessageBox): Promise<number>;
+  /** Tells of a failure; also when the browser itself cannot start. */
+  error(title: string, message: string): Promise<void>;
+  /** Null when the user cancelled. */
+  openFile(picker: FilePicker): Promise<string | null>;
+  openFolder(picker: FilePicker): Promise<string | null>;
+  saveFile(picker: FilePicker): Promise<string | null>;
+}
+
+/** Answers one request; the request's signal aborts when nobody waits for the answer any more. */
+export type AddressHandler = (request: Request) => Response | Promise<Response>;
+
+export interface Session {
+  /** Answers every request to an origin, `scheme://host` or `https://host`. Returns the way to stop. */
+  serve(origin: string, handler: AddressHandler): () => void;
+  /** Everything that was not granted is denied without a question. */
+  grant(origin: string, permissions: Permission[]): void;
+  /** HTTP with the session's proxy settings. */
+  fetch(input: string | URL | Request, init?: RequestInit): Promise<Response>;
+}
+
+export type Permission = "local-fonts" | "fullscreen";
+
+export interface ServiceOptions {
+  /** Told in "process-gone". */
+  name?: string;
+  args?: string[];
+  env?: NodeJS.ProcessEnv;
+}
+
+export interface ServiceEvents {
+  message: [message: unknown];
+  exit: [code: number | null];
+}
+
+/** The file's own end of the line is `connectToMain()` of `@vistrel/shell/service`. */
+export interface ServiceProcess extends EventEmitter<ServiceEvents> {
+  readonly pid: number | undefined;
+  readonly stdout: NodeJS.ReadableStream;
+  readonly stderr: NodeJS.ReadableStream;
+  /** Structured data: typed arrays arrive as typed arrays. */
+  post(message: unknown): void;
+  kill(): void;
+}
+
+export interface GraphicsFacts {
+  devices: { vendor: string; device: string; driver: string }[];
+  /** What runs on the graphics processor, such as `{ webgl: "enabled" }`. */
+  features: Record<string, string>;
+}

@@ -1,0 +1,83 @@
+// Brings what a fresh checkout misses: the system's packages, the npm packages and the build.
+// Runs before anything is installed, so it uses nothing but Node.js.
+import { execFileSync } from "node:child_process";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+
+/** What the program calls, and Debian's package that brings it. */
+const SYSTEM_TOOLS = [
+  { commands: ["chromium", "google-chrome", "google-chrome-stable", "microsoft-edge"], package: "chromium" },
+  { commands: ["ffmpeg"], package: "ffmpeg" },
+];
+
+const onPath = (command) =>
+  (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, command)));
+
+const run = (command, args) => execFileSync(command, args, { cwd: root, stdio: "inherit" });
+
+function installSystemPackages() {
+  if (process.platform !== "linux") return;
+  const missing = SYSTEM_TOOLS.filter((tool) => !tool.commands.some(onPath)).map((tool) => tool.package);
+  if (missing.length === 0) return;
+  const names = missing.join(" ");
+  const asRoot = process.getuid() === 0 ? [] : ["sudo"];
+  if (!onPath("apt-get") || (asRoot.length > 0 && !onPath("sudo"))) {
+    console.error(`Vistrel needs these packages of your system: ${names}. Install them and start again.`);
+    process.exit(1);
+  }
+  console.log(
+    `Installing ${names} with apt${asRoot.length > 0 ? " (sudo may ask for your password)" : ""} …`,
+  );
+  const apt = (...args) => {
+    const [command, ...rest] = [
+      ...asRoot,
+      "env",
+      "DEBIAN_FRONTEND=noninteractive",
+      "apt-get",
+      "-qq",
+      ...args,
+    ];
+    run(command, rest);
+  };
+  apt("update");
+  apt("install", "-y", "--no-install-recommends", ...missing);
+}
+
+function installNpmPackages() {
+  const lock = readFileSync(join(root, "package-lock.json"), "utf8");
+  const installed = join(root, "node_modules/.installed-lock");
+  if (existsSync(installed) && readFileSync(installed, "utf8") === lock) return;
+  console.log("Installing the npm packages …");
+  run(process.platform === "win32" ? "npm.cmd" : "npm", ["ci", "--loglevel=error"]);
+  writeFileSync(installed, lock);
+}
+
+function newestChange(folder) {
+  let newest = 0;
+  for (const entry of readdirSync(join(root, folder), { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    newest = Math.max(newest, statSync(join(entry.parentPath, entry.name)).mtimeMs);
+  }
+  return newest;
+}
+
+export function install() {
+  installSystemPackages();
+  installNpmPackages();
+}
+
+/** Builds only when a source is newer than the last build, so that a second start is immediate. */
+export async function build() {
+  const built = join(root, "dist/main.js");
+  const sources = ["src", "packages", "resources", "scripts"].filter((folder) =>
+    existsSync(join(root, folder)),
+  );
+  if (existsSync(built) && statSync(built).mtimeMs > Math.max(...sources.map(newestChange))) return;
+  const { buildAll } = await import("./build.mjs");
+  await buildAll();
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) install();

@@ -1,1 +1,3 @@
-export {};
+export * from "./api.ts";
+export { type FrameDescription, FrameStore, type StoredFrame } from "./frames/frame-store.ts";
+export { type FrameLayout, frameLayout } from "./frames/layout.ts";

@@ -1,0 +1,159 @@
+import type { PixelFormat } from "../api.ts";
+
+export interface FrameDescription {
+  width: number;
+  height: number;
+  pixelFormat: PixelFormat;
+  /** Capture time on the wall clock. */
+  timestampMs: number;
+}
+
+export interface StoredFrame extends FrameDescription {
+  /** Counts from 1 without gaps. */
+  sequence: number;
+  /** Packed as `frameLayout` says. */
+  data: Uint8Array;
+}
+
+const FORMATS: readonly PixelFormat[] = ["nv12", "yuy2", "uyvy", "i420", "bgra", "rgba"];
+
+// Words at the head of the memory.
+const SLOTS = 0;
+const SLOT_BYTES = 1;
+const NEWEST = 2;
+const DROPPED = 3;
+const FAILURE = 4;
+const HEAD_WORDS = 16;
+
+// Words of each slot's description; the capture time is a Float64 and therefore starts on an even word.
+const SEQUENCE = 0;
+const WIDTH = 1;
+const HEIGHT = 2;
+const FORMAT = 3;
+const LENGTH = 4;
+const TIMESTAMP = 6;
+const SLOT_WORDS = 8;
+
+/**
+ * The frames of one capture: a ring in shared memory with one writer and any number of readers, none of whom
+ * waits for another. A worker fills it; the main thread takes the newest frame; a recorder in a thread of its
+ * own follows frame by frame. Hand `memory` to another thread and build a `FrameStore` on it there.
+ *
+ * The writer marks a slot as empty before it writes, so a reader that was overtaken notices it afterwards and
+ * never returns a torn frame.
+ */
+export class FrameStore {
+  readonly memory: SharedArrayBuffer;
+  readonly #words: Int32Array;
+  readonly #times: Float64Array;
+  readonly #bytes: Uint8Array[];
+
+  constructor(memory: SharedArrayBuffer) {
+    this.memory = memory;
+    this.#words = new Int32Array(memory, 0, HEAD_WORDS);
+    const slots = this.#words[SLOTS]!;
+    const slotBytes = this.#words[SLOT_BYTES]!;
+    const head = HEAD_WORDS + slots * SLOT_WORDS;
+    this.#words = new Int32Array(memory, 0, head);
+    this.#times = new Float64Array(memory, 0, head / 2);
+    this.#bytes = Array.from(
+      { length: slots },
+      (_, slot) => new Uint8Array(memory, head * 4 + slot * slotBytes, slotBytes),
+    );
+  }
+
+  static allocate(slots: number, frameBytes: number): FrameStore {
+    const slotBytes = Math.ceil(frameBytes / 64) * 64;
+    const memory = new SharedArrayBuffer((HEAD_WORDS + slots * SLOT_WORDS) * 4 + slots * slotBytes);
+    new Int32Array(memory).set([slots, slotBytes]);
+    return new FrameStore(memory);
+  }
+
+  /** The sequence of the newest frame, which is also the number of frames made; 0 before the first. */
+  get newest(): number {
+    return Atomics.load(this.#words, NEWEST);
+  }
+
+  /** Frames that the camera lost or that failed on the way. */
+  get dropped(): number {
+    return Atomics.load(this.#words, DROPPED);
+  }
+
+  /** The negative code of the latest failure, or 0. */
+  get failure(): number {
+    return Atomics.load(this.#words, FAILURE);
+  }
+
+  /** Writer: the memory for the next frame. What it held is lost from now on. */
+  claim(): Uint8Array {
+    const slot = this.#slotOf(this.newest + 1);
+    Atomics.store(this.#words, this.#head(slot) + SEQUENCE, 0);
+    return this.#bytes[slot]!;
+  }
+
+  /** Writer: the claimed memory now holds a frame of `length` bytes. */
+  publish(frame: FrameDescription, length: number): void {
+    const sequence = this.newest + 1;
+    const head = this.#head(this.#slotOf(sequence));
+    this.#words[head + WIDTH] = frame.width;
+    this.#words[head + HEIGHT] = frame.height;
+    this.#words[head + FORMAT] = FORMATS.indexOf(frame.pixelFormat);
+    this.#words[head + LENGTH] = length;
+    this.#times[(head + TIMESTAMP) / 2] = frame.timestampMs;
+    Atomics.store(this.#words, head + SEQUENCE, sequence);
+    Atomics.store(this.#words, NEWEST, sequence);
+    Atomics.notify(this.#words, NEWEST);
+  }
+
+  /** Writer: a frame was lost. `failure` is its negative code. */
+  drop(failure: number): void {
+    Atomics.store(this.#words, FAILURE, failure);
+    Atomics.add(this.#words, DROPPED, 1);
+  }
+
+  /**
+   * Copies a frame, into `destination` when one is given. Nothing comes back when the frame is not there yet,
+   * when the writer has reused its memory, or when the destination is too small.
+   */
+  read(sequence: number, destination?: Uint8Array): StoredFrame | undefined {
+    return this.use(sequence, (frame) => {
+      if (!destination) return { ...frame, data: frame.data.slice() };
+      if (destination.length < frame.data.length) return undefined;
+      destination.set(frame.data);
+      return { ...frame, data: destination.subarray(0, frame.data.length) };
+    });
+  }
+
+  /** Works on a frame in place. The work's result counts only if the writer left the frame alone meanwhile. */
+  use<T>(sequence: number, work: (frame: StoredFrame) => T): T | undefined {
+    if (sequence < 1) return undefined;
+    const slot = this.#slotOf(sequence);
+    const head = this.#head(slot);
+    if (Atomics.load(this.#words, head + SEQUENCE) !== sequence) return undefined;
+    const result = work({
+      sequence,
+      width: this.#words[head + WIDTH]!,
+      height: this.#words[head + HEIGHT]!,
+      pixelFormat: FORMATS[this.#words[head + FORMAT]!] ?? "rgba",
+      timestampMs: this.#times[(head + TIMESTAMP) / 2]!,
+      data: this.#bytes[slot]!.subarray(0, this.#words[head + LENGTH]),
+    });
+    return Atomics.load(this.#words, head + SEQUENCE) === sequence ? result : undefined;
+  }
+
+  /** In a worker: sleeps until there is a frame after `sequence`. False when the time ran out first. */
+  waitAfter(sequence: number, timeoutMs: number): boolean {
+    const newest = this.newest;
+    if (newest > sequence) return true;
+    Atomics.wait(this.#words, NEWEST, newest, timeoutMs);
+    return this.newest > sequence;
+  }
+
+  #slotOf(sequence: number): number {
+    return sequence % this.#bytes.length;
+  }
+
+  #head(slot: number): number {
+    return HEAD_WORDS + slot * SLOT_WORDS;
+  }
+}

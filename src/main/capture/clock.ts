@@ -1,0 +1,16 @@
+import { setTimeout as sleep } from "node:timers/promises";
+
+export interface Clock {
+  /** Wall-clock milliseconds, for times that people read. */
+  now(): number;
+  /** Milliseconds that no change of the wall clock moves, for intervals. */
+  monotonic(): number;
+  wait(ms: number): Promise<void>;
+}
+
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  monotonic: () => performance.now(),
+  // A pending wait never keeps the program alive.
+  wait: (ms) => sleep(ms, undefined, { ref: false }),
+};

@@ -1,0 +1,301 @@
+import type {
+  AppConfig,
+  AppSettings,
+  AuthSession,
+  CalibrationList,
+  CameraDescriptor,
+  CaptureMeasurement,
+  CaptureRecord,
+  CloudFolderNode,
+  CloudOrganization,
+  CloudPatient,
+  CloudProject,
+  LocalRuntimeInfo,
+  MagnificationPayload,
+  NativeStackDiagnostics,
+  QualityAssessment,
+  SubmissionDetails,
+  SubmissionImage,
+  VideoRecordingStatus,
+} from "../../shared/contract/index.ts";
+import type { TextKey } from "../i18n/tables.ts";
+
+/** Left hand, then right hand, index to little finger: the order of the buttons and of finger navigation. */
+export const FINGERS = ["L2", "L3", "L4", "L5", "R2", "R3", "R4", "R5"] as const;
+export type Finger = (typeof FINGERS)[number];
+
+/** "NONE": no sector given; "ABCD": the whole nail at low magnification. */
+export const ALL_SECTORS = ["NONE", "ABCD", "A", "B", "C", "D"] as const;
+export type Sector = (typeof ALL_SECTORS)[number];
+
+export const FINGER_LABEL_KEYS: Readonly<Record<Finger, TextKey>> = {
+  L2: "fingerLabelL2",
+  L3: "fingerLabelL3",
+  L4: "fingerLabelL4",
+  L5: "fingerLabelL5",
+  R2: "fingerLabelR2",
+  R3: "fingerLabelR3",
+  R4: "fingerLabelR4",
+  R5: "fingerLabelR5",
+};
+
+export const SECTOR_LABEL_KEYS: Readonly<Record<Sector, TextKey>> = {
+  NONE: "sectorLabelNONE",
+  ABCD: "sectorLabelABCD",
+  A: "sectorLabelA",
+  B: "sectorLabelB",
+  C: "sectorLabelC",
+  D: "sectorLabelD",
+};
+
+export const QUALITY_LABEL_KEYS: Readonly<Record<string, TextKey>> = {
+  LOW_QUALITY: "qualityLabelLow",
+  QUALITY: "qualityLabelOk",
+  MEDIUM_QUALITY: "qualityLabelMedium",
+  HIGH_QUALITY: "qualityLabelHigh",
+  TOO_DARK: "qualityLabelTooDark",
+  TOO_MANY_REFLECTIONS: "qualityLabelTooManyReflections",
+  TOO_BLURRY: "qualityLabelTooBlurry",
+  INCORRECT_PLACEMENT: "qualityLabelIncorrectPlacement",
+  INVALID: "qualityLabelInvalid",
+  LOW_MAGNIFICATION: "qualityLabelLowMagnification",
+};
+
+/** An explicit choice of no calibration; no value at all means automatic. */
+export const CALIBRATION_NONE_SENTINEL = "__NONE__";
+export const CALIBRATION_MIN_MAGNIFICATION = 1;
+export const CALIBRATION_MAX_MAGNIFICATION = 750;
+
+export const ORG_CONFIG_PATIENT_ID_MODE_KEY = "PATIENT_ID_MODE";
+export const ORG_CONFIG_PATIENT_ID_MODE_ONLY_AUTOMATIC = "ONLY_AUTOMATIC";
+export const ORG_CONFIG_PATIENT_ID_MODE_ONLY_WITH_ID = "ONLY_WITH_ID";
+/** Ids of patients whom the server numbered itself. */
+export const PATIENT_ID_BY_NUMBER_RESERVED_REGEX = /^![0-9]+$/;
+export const PATIENT_ID_VALID_REGEX = /^[A-Z0-9\-_+()[\],;.:$!=/\\]{1,15}$/;
+
+export const CAMERA_TYPE_DINO = "DINO_LITE";
+export const CAMERA_TYPE_GSCOPE = "GSCOPE";
+export const CAMERA_TYPE_CAPILLAROSCOPE = "CAPILLAROSCOPE";
+
+export const SMART_G_SCOPE_MODE = {
+  MAGNIFICATION_40: 0x00,
+  MAGNIFICATION_250: 0x01,
+  MAGNIFICATION_180: 0x02,
+  MAGNIFICATION_100: 0x04,
+  TEMPERATURE: 0x05,
+  CAPILLARY: 0x0a,
+} as const;
+
+/** What the page runs on until the main process answers with the stored settings. */
+export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
+  videoRecordingQualityPreset: 10,
+  includeWifiCameras: false,
+  autoAdvancePhotos: true,
+  autoAdvancePhotosFirstPanoramic: false,
+  bestMomentCaptureEnabled: true,
+  acquisitionCoachEnabled: true,
+  captureDelaySeconds: 0,
+  captureReviewSeconds: 3,
+  videoRecordingDelaySeconds: 0,
+  videoRecordingDurationLimitSeconds: 0,
+  handsFreeShortcuts: {},
+  qualityAssessmentEnabled: false,
+  qualityAssessmentBenchmarkVersion: 0,
+  qualityAssessmentBenchmarkMaxMs: null,
+  showPreviewStats: false,
+  sectorsToShow: ["A", "B", "C", "D"],
+  language: "en",
+  uploadLastOrganizationId: null,
+  uploadLastProjectId: null,
+  uploadLastFolderId: null,
+  uploadPreferredProjectByOrganization: {},
+  uploadPreferredFolderByProject: {},
+  updateSkipVersion: null,
+  proxyMode: "system",
+  proxyUrl: null,
+  proxyUsername: null,
+  proxyBypassRules: "",
+  proxyPasswordConfigured: false,
+  lastUiMode: null,
+  lastSessionFolderPath: null,
+  defaultSessionFolder: null,
+  lastResolutionByCamera: {},
+  manualCalibrationOverrides: {},
+  cameraControls: {},
+  cameraMirroring: {},
+};
+
+/** A capture as the page lists it: the upload fields belong to captures that go straight into a submission. */
+export interface PageCapture extends CaptureRecord {
+  uploadStatus?: "pending" | "uploading" | "uploaded" | "failed";
+  uploadError?: string | null;
+  remoteSubmissionId?: string;
+  remoteImageId?: string;
+  remoteImage?: SubmissionImage | null;
+}
+
+export type MediaFilter = "all" | "photos" | "videos";
+
+const NO_RECORDING: VideoRecordingStatus = {
+  available: false,
+  recording: false,
+  outputPath: null,
+  error: null,
+  encoderName: null,
+  encoderAcceleration: "unknown",
+  conversionBackend: "unknown",
+  accelerationFallbackReason: null,
+  framesWritten: 0,
+  framesDropped: 0,
+  durationMs: 0,
+  width: 0,
+  height: 0,
+  frameRate: 0,
+  bitrate: 0,
+  durationLimitMs: null,
+  stoppedAutomatically: false,
+};
+
+/** The page's working state, shared by all its modules; lost with the page. */
+export const state = {
+  // Camera, preview and status line
+  cameras: [] as CameraDescriptor[],
+  selectedCameraKey: null as string | null,
+  /** Width and height joined by "x", or "auto" for a Wi-Fi camera's own stream. */
+  selectedResolution: null as string | null,
+  magnification: null as MagnificationPayload | null,
+  calibration: {
+    options: [],
+    recommendedId: null,
+    selectedId: null,
+    activeId: null,
+    automaticCalibrationAvailable: false,
+  } as CalibrationList,
+  quality: null as QualityAssessment | null,
+  nativeDiagnostics: null as NativeStackDiagnostics | null,
+  previewPort: null as MessagePort | null,
+  previewPortRequestPending: false,
+  previewPortHasFrames: false,
+  previewMetrics: {
+    renderedTotal: 0,
+    framesInWindow: 0,
+    windowStartedAt: performance.now(),
+    fps: 0,
+    producerFps: 0,
+    dropped: 0,
+    queueDropped: 0,
+    width: 0,
+    height: 0,
+    latencyMs: null as number | null,
+    lastUiUpdateAt: 0,
+  },
+  /** Shown again when a warning clears. */
+  lastStreamingStatus: "",
+  lastMagnificationWarning: null as string | null,
+  lastQualityStatusWarning: null as string | null,
+  lastVendorBindingWarning: null as string | null,
+  cameraReady: false,
+  /** The newest opening of a camera that the page knows; events and answers of an older one are dropped. */
+  cameraSessionId: 0,
+  /** Raised by every selection and list refresh; an overtaken selection drops its result. */
+  cameraSelectionGeneration: 0,
+  /** The session that ended in an error; its later "stopped" leaves the error's text in place. */
+  cameraFatalSessionId: 0,
+  dinoDegradedShownSessionId: -1,
+
+  // Fingers, sectors, session and captures
+  selectedFinger: "L2" as Finger,
+  selectedSector: "A" as Sector,
+  captureMediaFilter: "all" as MediaFilter,
+  sessionPath: "",
+  captures: [] as PageCapture[],
+  selectedCaptureId: null as string | null,
+  selectedRemoteImageId: null as string | null,
+  previewPaused: false,
+  captureInFlight: false,
+  videoRecordingActionInFlight: false,
+  videoRecording: NO_RECORDING,
+
+  // Settings, runtime and identity
+  /** Replaced whole by every answer of the main process, never edited in place. */
+  settings: structuredClone(DEFAULT_SETTINGS) as Readonly<AppSettings>,
+  localRuntime: null as LocalRuntimeInfo | null,
+  appVersion: "dev",
+  httpUserAgent: "",
+  config: null as AppConfig | null,
+  auth: {
+    authenticated: false,
+    user: null,
+    apiBaseUrl: "",
+    webBaseUrl: "",
+    useLocalLogin: false,
+  } as AuthSession,
+  localFirstSetupPrompted: false,
+
+  // Cloud and upload
+  cloud: {
+    organizations: [] as CloudOrganization[],
+    patients: [] as CloudPatient[],
+    projects: [] as CloudProject[],
+    foldersByProject: {} as Record<string, CloudFolderNode[]>,
+    selectedOrganizationId: null as string | null,
+    selectedPatientId: null as string | null,
+    selectedProjectId: null as string | null,
+    selectedFolderId: null as string | null,
+    /** Absent between clearing the lists and loading them again. */
+    userPermissions: {
+      owner: false,
+      admin: false,
+      createPatients: false,
+      managePatients: false,
+      createProjects: false,
+      manageProjects: false,
+    } as Record<string, boolean> | undefined,
+  },
+  activeCaptureSubmission: null as SubmissionDetails | null,
+  activeCaptureSubmissionOrganizationId: null as string | null,
+  uploadDialogMode: "upload" as "upload" | "startCapture",
+  submissionNameAutoManaged: true,
+  submissionDescriptionAutoManaged: true,
+};
+
+export interface ViewerMeasurement extends CaptureMeasurement {
+  id: string;
+}
+
+export const photoViewerState = {
+  image: null as HTMLImageElement | null,
+  source: "",
+  captureId: null as string | null,
+  measurements: [] as ViewerMeasurement[],
+  measurementsVisible: false,
+  measurementEditMode: false,
+  /** A photo shown for its review time has no measurement controls. */
+  measurementControlsSuppressed: false,
+  activeMeasurementId: null as string | null,
+  hoverMeasurementId: null as string | null,
+  contextMeasurementId: null as string | null,
+  dragMode: null as "pan" | "add-measurement" | "move-start" | "move-end" | null,
+  spacePanActive: false,
+  dragStartX: 0,
+  dragStartY: 0,
+  panStartOffsetX: 0,
+  panStartOffsetY: 0,
+  offsetX: 0,
+  offsetY: 0,
+  fitScale: 1,
+  /** On top of `fitScale`, 1 to 10. */
+  zoom: 1,
+  dpr: 1,
+  dirty: false,
+};
+
+export type UiMode = "capture" | "cloud";
+
+/** The screen that is shown; capture keys, captures and the preview port act only while it is "capture". */
+export let activeUiMode: UiMode = "capture";
+
+/** For the mode switch alone. */
+export function setActiveUiMode(mode: UiMode) {
+  activeUiMode = mode;
+}

@@ -1,0 +1,77 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { type PageCapture, state } from "./state.ts";
+import {
+  normalizeDevicePersistId,
+  retryableUploadDelayMs,
+  runUiAction,
+  syncTemporaryCaptureCloseState,
+  unsavedDirectUploadCaptures,
+} from "./utilities.ts";
+
+afterEach(() => {
+  state.captures = [];
+  vi.unstubAllGlobals();
+});
+
+const capture = (fields: Partial<PageCapture>) => ({ storageMode: "session", ...fields }) as PageCapture;
+
+it("gives buttons back the state they had, after the warning box is closed", async () => {
+  const save = { disabled: false } as HTMLButtonElement;
+  const remove = { disabled: true } as HTMLButtonElement;
+  const showWarningDialog = vi.fn(async () => expect(save.disabled).toBe(true));
+  vi.stubGlobal("OrbelleDesktopAPI", { showWarningDialog });
+  const onError = vi.fn();
+  const fail = () => Promise.reject(new Error("disk is full"));
+  const result = await runUiAction(fail, { buttons: [save, remove], title: "T", message: "M", onError });
+  expect(result).toEqual({ ok: false });
+  expect(showWarningDialog).toHaveBeenCalledWith({ title: "T", message: "M", detail: "disk is full" });
+  expect(onError).toHaveBeenCalledWith("disk is full");
+  expect([save.disabled, remove.disabled]).toEqual([false, true]);
+});
+
+it("sends the close state when it changed, and again when the sending failed", async () => {
+  const send = vi.fn(async (_: unknown) => ({ ok: true }));
+  vi.stubGlobal("OrbelleDesktopAPI", { setTemporaryCaptureCloseState: send });
+  state.captureInFlight = true;
+  syncTemporaryCaptureCloseState();
+  state.captureInFlight = false;
+  expect(send).toHaveBeenLastCalledWith({ unsavedCount: 0, operationInFlight: false });
+
+  state.captures = [capture({ storageMode: "temporary" })];
+  send.mockRejectedValueOnce(new Error("channel closed"));
+  syncTemporaryCaptureCloseState();
+  await Promise.resolve();
+  await Promise.resolve();
+  syncTemporaryCaptureCloseState();
+  syncTemporaryCaptureCloseState();
+  expect(send).toHaveBeenCalledTimes(3);
+  expect(send).toHaveBeenLastCalledWith({ unsavedCount: 1, operationInFlight: false });
+});
+
+it("counts a direct capture as saved once it has a remote image", () => {
+  const failed = capture({ uploadStatus: "failed" });
+  state.captures = [
+    capture({}),
+    failed,
+    capture({ uploadStatus: "failed", remoteImageId: "7" }),
+    capture({ storageMode: "temporary", uploadStatus: "uploaded" }),
+  ];
+  expect(unsavedDirectUploadCaptures()).toEqual([failed]);
+});
+
+it.each([
+  [{ retryAfterMs: 120_000 }, 0, 60_000, 60_000],
+  [{ retryAfterMs: 0 }, 3, 0, 0],
+  [{ retryAfterMs: null }, 0, 500, 625],
+  [{ retryAfterMs: -1 }, 1, 1000, 1250],
+  [new Error("x"), 9, 8000, 10_000],
+])("waits before retry: %o, retry %i", (error, retry, least, most) => {
+  const delay = retryableUploadDelayMs(error, retry);
+  expect(delay).toBeGreaterThanOrEqual(least);
+  expect(delay).toBeLessThanOrEqual(most);
+});
+
+it("knows a USB camera at any port", () => {
+  expect(normalizeDevicePersistId("\\\\?\\usb#VID_A168&PID_0990&mi_00#7&1")).toBe("vid_a168&pid_0990");
+  expect(normalizeDevicePersistId("0x1420000005ac8600")).toBe("0x1420000005ac8600");
+});

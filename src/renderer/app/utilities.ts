@@ -1,0 +1,134 @@
+import type { ClientErrorReport, TemporaryCaptureCloseState } from "../../shared/contract/index.ts";
+import { mapFriendlyApiError } from "./errors.ts";
+import { type PageCapture, state } from "./state.ts";
+
+export type ActionResult<T> = { ok: true; value: T } | { ok: false };
+
+/** Runs a user's action with its buttons disabled; a failure ends in a native warning box. */
+export async function runUiAction<T>(
+  action: () => T | Promise<T>,
+  options: {
+    buttons?: readonly HTMLButtonElement[];
+    title: string;
+    message: string;
+    onError?: (text: string) => void;
+  },
+): Promise<ActionResult<T>> {
+  const buttons = (options.buttons ?? []).map((button) => ({ button, disabled: button.disabled }));
+  for (const { button } of buttons) button.disabled = true;
+  try {
+    return { ok: true, value: await action() };
+  } catch (error) {
+    const detail = mapFriendlyApiError(error);
+    options.onError?.(detail);
+    const { title, message } = options;
+    // Without the box the caller's own status line still shows the text.
+    await OrbelleDesktopAPI.showWarningDialog({ title, message, detail }).catch(() => undefined);
+    return { ok: false };
+  } finally {
+    for (const { button, disabled } of buttons) button.disabled = disabled;
+  }
+}
+
+/** Goes into its own temporary folder and from there into a submission, not into the session folder. */
+export function isDirectUploadCapture(capture: PageCapture | null | undefined): boolean {
+  if (!capture) return false;
+  return (
+    capture.storageMode === "temporary" ||
+    safeString(capture.remoteSubmissionId) !== "" ||
+    Boolean(capture.uploadStatus)
+  );
+}
+
+export function isDirectUploadWorkflow(): boolean {
+  return safeString(state.activeCaptureSubmission?.id) !== "" || state.captures.some(isDirectUploadCapture);
+}
+
+export function hasSessionStoredCaptures(): boolean {
+  return state.captures.some((capture) => capture && !isDirectUploadCapture(capture));
+}
+
+export function hasDirectUploadInFlight(): boolean {
+  return state.captureInFlight || state.captures.some((capture) => capture.uploadStatus === "uploading");
+}
+
+export function unsavedDirectUploadCaptures(): PageCapture[] {
+  return state.captures.filter(
+    (capture) =>
+      isDirectUploadCapture(capture) &&
+      capture.uploadStatus !== "uploaded" &&
+      safeString(capture.remoteImageId) === "",
+  );
+}
+
+export function newCapillaroscopyCameraWorkflow(localRuntimeEnabled: boolean) {
+  return localRuntimeEnabled ? "direct-storage" : "session-folder";
+}
+
+let lastSentCloseState = "";
+
+/** Tells the main process what closing the window would lose. */
+export function syncTemporaryCaptureCloseState() {
+  const direct = isDirectUploadWorkflow();
+  const closeState: TemporaryCaptureCloseState = {
+    unsavedCount: direct ? unsavedDirectUploadCaptures().length : 0,
+    operationInFlight: direct && hasDirectUploadInFlight(),
+  };
+  const text = JSON.stringify(closeState);
+  if (text === lastSentCloseState) return;
+  lastSentCloseState = text;
+  OrbelleDesktopAPI.setTemporaryCaptureCloseState(closeState).catch(() => {
+    // The next render sends it again, unless a newer state went out meanwhile.
+    if (lastSentCloseState === text) lastSentCloseState = "";
+  });
+}
+
+const MAX_RETRY_AFTER_MS = 60_000;
+
+export function retryableUploadDelayMs(error: unknown, retryIndex: number): number {
+  const retryAfterMs = (error as { retryAfterMs?: unknown } | null)?.retryAfterMs;
+  // "No value" must not count as 0, which would retry at once.
+  const wait = retryAfterMs == null || retryAfterMs === "" ? Number.NaN : Number(retryAfterMs);
+  if (Number.isFinite(wait) && wait >= 0) return Math.min(Math.round(wait), MAX_RETRY_AFTER_MS);
+  const base = Math.min(500 * 2 ** Math.max(0, Math.trunc(retryIndex)), 8000);
+  return Math.round(base + base * 0.25 * Math.random());
+}
+
+export function isRetryableUploadError(error: unknown): boolean {
+  return (error as { retryable?: unknown } | null)?.retryable === true;
+}
+
+export function reportRendererError(report: ClientErrorReport) {
+  OrbelleDesktopAPI.captureClientError(report).catch(() => undefined);
+}
+
+/** One key for a camera whatever port it is plugged into; the main process keeps the same rule. */
+export function normalizeDevicePersistId(deviceId: string): string {
+  return /vid_[0-9a-f]{4}&pid_[0-9a-f]{4}/i.exec(deviceId)?.[0].toLowerCase() ?? deviceId;
+}
+
+export function currentDateTag(): string {
+  const now = new Date();
+  const two = (value: number) => String(value).padStart(2, "0");
+  return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
+}
+
+/** Keys pressed there belong to the field. */
+export function isTextEntryTarget(target: EventTarget | null): boolean {
+  return (
+    target instanceof HTMLElement &&
+    (/^(?:input|textarea|select)$/i.test(target.tagName) || target.isContentEditable)
+  );
+}
+
+export function hasBlockingDialogOpen(): boolean {
+  return document.querySelector("dialog[open]") !== null;
+}
+
+export function safeString(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+export function sleep(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
+}

@@ -1,0 +1,41 @@
+import { afterEach, expect, it } from "vitest";
+import type { AppConfig } from "../../shared/contract/index.ts";
+import { state } from "../app/state.ts";
+import type { TextKey } from "./tables.ts";
+import {
+  isTranslatedVariant,
+  localModeText,
+  translate,
+  translateSent,
+  translateWithParams,
+} from "./translate.ts";
+
+afterEach(() => {
+  state.config = null;
+});
+
+it("answers the caller's text, not another language's, for a key that the table lacks", () => {
+  expect(translate("noSuchKey" as TextKey, "Sender's English")).toBe("Sender's English");
+  expect(translate("noSuchKey" as TextKey)).toBe("");
+  expect(translateSent("noSuchKey", "Sender's English")).toBe("Sender's English");
+  expect(translateSent("apiErrorHttp404", "Sender's English")).toBe("The requested element was not found.");
+});
+
+it("puts values in character for character and leaves placeholders without a value", () => {
+  const path = "C:\\Fälle\\$& $1 {path}";
+  expect(translateWithParams("diagnosticsExported", "", { path })).toBe(`Support report saved to ${path}.`);
+  expect(translateWithParams("apiErrorCode")).toContain("{code}");
+});
+
+it("words uploads as saves in local mode, where the text has such a twin", () => {
+  expect(localModeText("uploadOk")).toBe("Upload completed");
+  state.config = { localMode: true } as AppConfig;
+  expect(localModeText("uploadOk")).toBe("Save completed");
+  expect(localModeText("startCapillaroscopyButton")).toBe("Start capillaroscopy");
+});
+
+it("tells an idle text from a live message", () => {
+  expect(isTranslatedVariant(" Not saved ", "uploadIdle")).toBe(true);
+  expect(isTranslatedVariant("Streaming", "uploadIdle")).toBe(false);
+  expect(isTranslatedVariant("", "uploadIdle")).toBe(false);
+});

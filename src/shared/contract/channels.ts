@@ -145,3 +145,4 @@ export type Answer<C extends RequestChannel> = Requests[C][1];
 
 /** One way, page to main process: answered by a message port on `PREVIEW_PORT_CHANNEL`. */
 export const PREVIEW_PORT_REQUEST_CHANNEL = "camera:preview-port:request";
+export const PREVIEW_PORT_CHANNEL = "camera:preview-port";

@@ -1,0 +1,170 @@
+// One line per event, in a file per day and on the console. Nothing is redacted here: callers keep credentials
+// out of messages and payloads.
+import { appendFileSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { APP_HOME_FOLDER, LOGS_DIR_NAME } from "../../shared/constants.ts";
+
+export type LogLevel = "debug" | "info" | "warn" | "error";
+export type ScopedLogger = Record<LogLevel, (message: string, payload?: unknown) => void>;
+
+export interface AppLogDiagnostics {
+  logDir: string;
+  logFilePath: string;
+  level: "debug";
+  maxBytes: number;
+  maxFiles: number;
+  backend: string;
+}
+
+export interface ErrorDescription {
+  name?: string;
+  message: string;
+  stack?: string;
+}
+
+const MAX_BYTES = 5 * 1024 * 1024;
+const MAX_FILES = 10;
+const FILE_WRITER = "daily-file";
+
+export function createLogger(scope: string): ScopedLogger {
+  const name = trimmed(scope) || "app";
+  const at = (level: LogLevel) => (message: string, payload?: unknown) =>
+    write(level, name, message, payload);
+  return { debug: at("debug"), info: at("info"), warn: at("warn"), error: at("error") };
+}
+
+/** Where the log folder lies. Call it before the first line: that line fixes the folder for the run. */
+export function logUnder(userDataFolder: string): void {
+  parentFolder = userDataFolder;
+}
+
+export function getAppLogDiagnostics(): AppLogDiagnostics {
+  return openRuntime().diagnostics;
+}
+
+/** What a log line tells of any thrown value. */
+export function describeError(value: unknown): ErrorDescription {
+  if (value instanceof Error) return errorRecord(value);
+  return { message: trimmed(value) || asText(value) };
+}
+
+interface Runtime {
+  diagnostics: AppLogDiagnostics;
+  append?: (line: string, time: Date) => void;
+}
+
+let parentFolder: string | undefined;
+let runtime: Runtime | undefined;
+
+function openRuntime(): Runtime {
+  if (runtime) return runtime;
+  const logDir = resolve(parentFolder ?? join(homedir(), APP_HOME_FOLDER), LOGS_DIR_NAME);
+  const diagnostics: AppLogDiagnostics = {
+    logDir,
+    logFilePath: join(logDir, "logFile-%DATE%.log"),
+    level: "debug",
+    maxBytes: MAX_BYTES,
+    maxFiles: MAX_FILES,
+    backend: FILE_WRITER,
+  };
+  try {
+    runtime = { diagnostics, append: openDailyFiles(logDir) };
+  } catch (error) {
+    runtime = { diagnostics: { ...diagnostics, backend: "console-fallback" } };
+    console.error(
+      `Failed to initialize ${FILE_WRITER} logger, falling back to console: ${describeError(error).message}`,
+    );
+  }
+  return runtime;
+}
+
+function write(level: LogLevel, scope: string, message: string, payload: unknown): void {
+  const { append } = openRuntime();
+  const time = new Date();
+  const pieces = [time.toISOString(), `[${level.toUpperCase()}]`, `[${scope}]`, trimmed(message) || level];
+  const details = payloadText(payload);
+  if (details) pieces.push(details);
+  const line = pieces.join(" ");
+  console[level === "error" || level === "warn" ? level : "log"](line);
+  try {
+    append?.(`${line}\n`, time);
+  } catch {
+    // A full disk must not stop the program that wants to tell of it; the console has the line.
+  }
+}
+
+/** Lines are appended at once, so that the last ones before a crash are in the file. */
+function openDailyFiles(folder: string): (line: string, time: Date) => void {
+  mkdirSync(folder, { recursive: true });
+  let day = "";
+  let part = 0;
+  let size = 0;
+  const path = () => join(folder, `logFile-${day}${part ? `.${part}` : ""}.log`);
+  const files = () =>
+    readdirSync(folder)
+      .flatMap((name) => {
+        const [, date, number = "0"] = /^logFile-(\d{4}-\d\d-\d\d)(?:\.(\d+))?\.log$/.exec(name) ?? [];
+        return date ? [{ name, date, part: Number(number) }] : [];
+      })
+      .sort((a, b) => a.date.localeCompare(b.date) || a.part - b.part);
+
+  return (line, time) => {
+    const today = localDay(time);
+    const bytes = Buffer.byteLength(line);
+    if (today !== day) {
+      day = today;
+      part = files().findLast((file) => file.date === day)?.part ?? 0;
+      size = statSync(path(), { throwIfNoEntry: false })?.size ?? 0;
+    }
+    if (size > 0 && size + bytes > MAX_BYTES) {
+      part += 1;
+      size = 0;
+    }
+    appendFileSync(path(), line);
+    if (size === 0) for (const old of files().slice(0, -MAX_FILES)) rmSync(join(folder, old.name));
+    size += bytes;
+  };
+}
+
+function localDay(time: Date): string {
+  const two = (value: number) => String(value).padStart(2, "0");
+  return `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`;
+}
+
+function payloadText(payload: unknown): string {
+  if (payload === undefined) return "";
+  if (typeof payload === "string") return payload;
+  try {
+    return JSON.stringify(payload, replaceUnwritable) ?? "";
+  } catch {
+    return asText(payload);
+  }
+}
+
+/** `this` is the holder: buffers and dates have turned themselves into plain values before `value` arrives. */
+function replaceUnwritable(this: unknown, key: string, value: unknown): unknown {
+  const raw = (this as Record<string, unknown>)[key];
+  if (typeof raw === "bigint") return raw.toString();
+  if (raw instanceof Error) return errorRecord(raw);
+  if (Buffer.isBuffer(raw)) return `Buffer(len=${raw.byteLength})`;
+  if (ArrayBuffer.isView(raw)) return `${raw.constructor?.name || "TypedArray"}(len=${raw.byteLength})`;
+  if (raw instanceof ArrayBuffer) return `ArrayBuffer(len=${raw.byteLength})`;
+  return value;
+}
+
+function errorRecord(error: Error): Required<ErrorDescription> {
+  return { name: error.name, message: error.message, stack: trimmed(error.stack) };
+}
+
+function trimmed(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+function asText(value: unknown): string {
+  try {
+    return String(value);
+  } catch {
+    return Object.prototype.toString.call(value);
+  }
+}

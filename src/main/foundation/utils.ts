@@ -1,0 +1,59 @@
+export interface Version {
+  major: number;
+  minor: number;
+  patch: number;
+}
+
+export function safeString(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+/**
+ * Milliseconds since the epoch that only ever move forward: a corrected clock must neither end a camera nor
+ * freeze a reading.
+ */
+export function nowMillis(): number {
+  return Math.round(performance.timeOrigin + performance.now());
+}
+
+export function parseUrl(value: unknown): URL | null {
+  const text = String(value ?? "").trim();
+  return URL.canParse(text) ? new URL(text) : null;
+}
+
+/** Whether a link may be handed to the operating system. */
+export function isSafeExternalProtocol(protocol: string): boolean {
+  return ["http:", "https:", "mailto:", "tel:"].includes(protocol);
+}
+
+const BROWSER_COMMANDS: Record<string, string> = {
+  "browser-backward-gesture": "browser-backward",
+  "browser-back": "browser-backward",
+  back: "browser-backward",
+  "browser-forward-gesture": "browser-forward",
+  "browser-forward-button": "browser-forward",
+  forward: "browser-forward",
+};
+
+export function normalizeBrowserCommand(command: unknown): string {
+  const name = String(command ?? "")
+    .trim()
+    .toLowerCase();
+  return Object.hasOwn(BROWSER_COMMANDS, name) ? BROWSER_COMMANDS[name]! : name;
+}
+
+/** Exactly three numbers: no "v", no pre-release. */
+export function parseSemver(value: unknown): Version | null {
+  const match = /^(\d+)\.(\d+)\.(\d+)$/.exec(safeString(value));
+  return match && { major: Number(match[1]), minor: Number(match[2]), patch: Number(match[3]) };
+}
+
+/** Negative when `a` is older. */
+export function compareSemver(a: Version, b: Version): number {
+  return a.major - b.major || a.minor - b.minor || a.patch - b.patch;
+}
+
+/** The USB vendor and product of a device id, which stay the same in every port; else the id itself. */
+export function normalizeDeviceId(rawId: string): string {
+  return /vid_[\da-f]{4}&pid_[\da-f]{4}/i.exec(rawId)?.[0].toLowerCase() ?? rawId;
+}

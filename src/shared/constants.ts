@@ -1,0 +1,90 @@
+// Fingers are numbered from the thumb: 2 is the index finger, 5 the little one. The order of both lists is the
+// order in which the program shows, reviews and advances.
+export const FINGER_TYPES = ["L2", "L3", "L4", "L5", "R2", "R3", "R4", "R5"] as const;
+export type FingerType = (typeof FINGER_TYPES)[number];
+
+export const FINGER_LABELS: Readonly<Record<FingerType, string>> = {
+  L2: "Left index finger",
+  L3: "Left middle finger",
+  L4: "Left ring finger",
+  L5: "Left pinky finger",
+  R2: "Right index finger",
+  R3: "Right middle finger",
+  R4: "Right ring finger",
+  R5: "Right pinky finger",
+};
+
+/** `ABCD` is one view of the whole nail, not a list of the four. */
+export const FINGER_SECTORS = ["NONE", "ABCD", "A", "B", "C", "D"] as const;
+export type FingerSector = (typeof FINGER_SECTORS)[number];
+
+export const FINGER_SECTOR_LABELS: Readonly<Record<FingerSector, string>> = {
+  NONE: "Unknown nail sector",
+  ABCD: "Whole nail",
+  A: "Nail sector A",
+  B: "Nail sector B",
+  C: "Nail sector C",
+  D: "Nail sector D",
+};
+
+export const CAMERA_TYPE = {
+  GENERIC: "GENERIC",
+  DINO_LITE: "DINO_LITE",
+  GSCOPE: "GSCOPE",
+  CAPILLAROSCOPE: "CAPILLAROSCOPE",
+} as const;
+export type CameraType = keyof typeof CAMERA_TYPE;
+
+/** Bits 16 to 23 of the Smart G-Scope's status word. */
+export const SMART_G_SCOPE_MODE = {
+  MAGNIFICATION_40: 0x00,
+  MAGNIFICATION_250: 0x01,
+  MAGNIFICATION_180: 0x02,
+  MAGNIFICATION_100: 0x04,
+  TEMPERATURE: 0x05,
+  /** The 250× optical path with capillary illumination. */
+  CAPILLARY: 0x0a,
+} as const;
+
+export const PRODUCT_NAME = "Orbelle";
+
+// Folders and files
+export const APP_HOME_FOLDER = ".vistrel";
+export const APP_NAMESPACE_CLOUD = "vistrel";
+export const APP_NAMESPACE_LOCAL = "orbelle-io-desktop";
+export const LOGS_DIR_NAME = "logs";
+export const WIN32_EXE_EXT = ".exe";
+
+// The local stack
+export const APP_DEFAULT_DATABASE = "vistrel";
+export const APP_DEFAULT_USER = "vistrel";
+export const LOCAL_DB_LOCK_FILENAME = ".vistrel.lock";
+export const LOCAL_DB_DEFAULT_DIR = "OrbelleDatabase";
+export const FLYWAY_MIGRATIONS_VERSION = "1.23.6";
+export const KILL_GRACE_MS = 3_500;
+export const POLL_INTERVAL_MS_250 = 250;
+export const POLL_INTERVAL_MS_500 = 500;
+export const FORCE_KILL_AFTER_SHUTDOWN_MS = 10_000;
+
+// Addresses
+export const LOCAL_HOST = "127.0.0.1";
+/** Names under `.localhost` never leave the computer; nothing listens here, the program answers by itself. */
+export const LOCAL_WEB_HOST = "web.vistrel.localhost";
+export const LOCAL_API_BASE_URL = `https://${LOCAL_WEB_HOST}/api`;
+export const LOCAL_WEB_BASE_URL = `https://${LOCAL_WEB_HOST}/web/`;
+export const API_PATH = "/api";
+export const AUTH_CALLBACK_HOST = "auth";
+export const SESSION_COOKIE_NAME = "_orbelle_session";
+export const CLOUD_WEBVIEW_PARTITION = "persist:orbelle-cloud";
+
+// HTTP and content
+export const HEADER_CONTENT_TYPE = "content-type";
+export const HEADER_USER_AGENT = "User-Agent";
+export const MIME_APPLICATION_JSON = "application/json";
+export const MIME_IMAGE_JPEG = "image/jpeg";
+export const DATA_TEXT_HTML_UTF8_PREFIX = "data:text/html;charset=utf-8,";
+
+// Capture
+export const CDS_CONTROL_FLAG_AUTO = 1;
+export const CDS_CONTROL_FLAG_MANUAL = 2;
+export const VIDEO_RECORDING_ENABLED = true;

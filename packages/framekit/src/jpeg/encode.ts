@@ -1,0 +1,61 @@
+import type { Transferable } from "node:worker_threads";
+import type { ImageCodec } from "./image-codec.ts";
+
+/** The JPEG of packed BGRA pixels; the pixels stay as they are and must not change until it is there. */
+export async function encodeJpegFromBgra(
+  codec: Pick<ImageCodec, "jpegFromBgra">,
+  pixels: Uint8Array,
+  width: number,
+  height: number,
+  quality: number,
+): Promise<Uint8Array> {
+  if (pixels.length !== width * height * 4)
+    throw new RangeError(
+      `${width} x ${height} pixels take ${width * height * 4} bytes, not ${pixels.length}`,
+    );
+  const jpeg = await codec.jpegFromBgra(pixels, width, height, quality);
+  if (jpeg.length === 0) throw new Error("The image codec returned an empty JPEG");
+  return jpeg;
+}
+
+/** What the capture thread asks of the main process. */
+export interface JpegEncodeRequest {
+  type: "encode-jpeg";
+  id: number;
+  requestId: number;
+  width: number;
+  height: number;
+  quality: number;
+  data: Uint8Array;
+}
+
+export type JpegEncodeResult = { type: "encode-jpeg-result"; id: number; requestId: number } & (
+  | { ok: true; data: Uint8Array }
+  | { ok: false; error: string; pixels: Uint8Array }
+);
+
+/**
+ * Answers one request of the capture thread: with the JPEG, or with the reason and the untouched pixels, so
+ * that the thread can encode them itself. Never rejects; `onLost` hears of an answer that found no receiver.
+ */
+export async function fulfillCaptureWorkerJpegEncode(
+  worker: { postMessage(message: JpegEncodeResult, transfer: readonly Transferable[]): void },
+  request: JpegEncodeRequest,
+  encode: (pixels: Uint8Array, width: number, height: number, quality: number) => Promise<Uint8Array>,
+  onLost: (error: unknown) => void,
+): Promise<void> {
+  const { id, requestId, width, height, quality, data: pixels } = request;
+  const answer = { type: "encode-jpeg-result", id, requestId } as const;
+  try {
+    // The codec's memory belongs to its library and cannot change threads; a copy of the small JPEG can.
+    const data = new Uint8Array(await encode(pixels, width, height, quality));
+    worker.postMessage({ ...answer, ok: true, data }, [data.buffer]);
+  } catch (failure) {
+    const error = failure instanceof Error ? failure.message : String(failure);
+    try {
+      worker.postMessage({ ...answer, ok: false, error, pixels }, [pixels.buffer as ArrayBuffer]);
+    } catch (lost) {
+      onLost(lost);
+    }
+  }
+}

@@ -1,0 +1,39 @@
+import sharp from "sharp";
+
+/** Turns pictures into JPEG and back, on threads of its own: the caller's loop goes on meanwhile. */
+export interface ImageCodec {
+  jpegFromBgra(pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array>;
+  bgraFromJpeg(jpeg: Uint8Array): Promise<{ width: number; height: number; pixels: Uint8Array }>;
+}
+
+type Rows = [[number, number, number], [number, number, number], [number, number, number]];
+const SWAP_RED_BLUE: Rows = [
+  [0, 0, 1],
+  [0, 1, 0],
+  [1, 0, 0],
+];
+
+export const imageCodec: ImageCodec = {
+  jpegFromBgra: (pixels, width, height, quality) =>
+    sharp(pixels, { raw: { width, height, channels: 4 } })
+      .removeAlpha()
+      .recomb(SWAP_RED_BLUE)
+      .jpeg({
+        quality,
+        // Capillaries differ from the skin in colour more than in brightness: good photos keep it in full.
+        chromaSubsampling: quality >= 90 ? "4:4:4" : "4:2:0",
+        // Saves a few per cent of the file for twice the time.
+        optimiseCoding: false,
+      })
+      .toBuffer(),
+
+  async bgraFromJpeg(jpeg) {
+    const { data, info } = await sharp(jpeg)
+      .toColourspace("srgb")
+      .recomb(SWAP_RED_BLUE)
+      .ensureAlpha()
+      .raw()
+      .toBuffer({ resolveWithObject: true });
+    return { width: info.width, height: info.height, pixels: data };
+  },
+};

@@ -1,0 +1,104 @@
+import { MessageChannel } from "node:worker_threads";
+import { describe, expect, it } from "vitest";
+import {
+  encodeJpegFromBgra,
+  fulfillCaptureWorkerJpegEncode,
+  type JpegEncodeRequest,
+  type JpegEncodeResult,
+} from "./encode.ts";
+import { imageCodec } from "./image-codec.ts";
+import { readJpegSize } from "./segments.ts";
+
+/** Red on the left, blue on the right, as a camera's BGRA. */
+function redAndBlue(width: number, height: number): Uint8Array {
+  const red = [10, 20, 180, 255];
+  const blue = [200, 30, 15, 255];
+  return Uint8Array.from(
+    { length: width * height * 4 },
+    (_, i) => (((i >> 2) % width) * 2 < width ? red : blue)[i % 4]!,
+  );
+}
+
+const encode = (pixels: Uint8Array, width: number, height: number, quality: number) =>
+  encodeJpegFromBgra(imageCodec, pixels, width, height, quality);
+
+describe("the image codec", () => {
+  it("keeps size and colours on the way to JPEG and back", async () => {
+    const pixels = redAndBlue(34, 18);
+    const jpeg = await encode(pixels, 34, 18, 98);
+    expect(readJpegSize(jpeg)).toEqual({ width: 34, height: 18 });
+    const decoded = await imageCodec.bgraFromJpeg(jpeg);
+    expect(decoded).toMatchObject({ width: 34, height: 18 });
+    expect(decoded.pixels).toHaveLength(pixels.length);
+    const furthest = pixels.reduce(
+      (most, value, i) => Math.max(most, Math.abs(value - decoded.pixels[i]!)),
+      0,
+    );
+    expect(furthest).toBeLessThanOrEqual(3);
+  });
+
+  it("refuses pixels that do not fill the size", async () => {
+    await expect(encode(new Uint8Array(12), 2, 2, 98)).rejects.toThrow("2 x 2 pixels take 16 bytes, not 12");
+  });
+});
+
+describe("the size in a JPEG's header", () => {
+  it("is missing in anything that is no whole header", async () => {
+    const jpeg = await encode(redAndBlue(8, 8), 8, 8, 98);
+    const frameHeader = Buffer.from(jpeg).indexOf(Buffer.of(0xff, 0xc0));
+    expect(readJpegSize(jpeg.subarray(0, frameHeader + 6))).toBeUndefined();
+    expect(readJpegSize(new Uint8Array())).toBeUndefined();
+    expect(readJpegSize(Buffer.from("no picture at all"))).toBeUndefined();
+  });
+});
+
+describe("a capture thread's request", () => {
+  async function answerTo(
+    request: Partial<JpegEncodeRequest>,
+    encoder: typeof encode,
+  ): Promise<JpegEncodeResult> {
+    const { port1, port2 } = new MessageChannel();
+    const answer = new Promise<JpegEncodeResult>((resolve) => port2.once("message", resolve));
+    const data = redAndBlue(4, 4);
+    await fulfillCaptureWorkerJpegEncode(
+      port1,
+      { type: "encode-jpeg", id: 7, requestId: 3, width: 4, height: 4, quality: 98, data, ...request },
+      encoder,
+      (error) => expect.fail(String(error)),
+    );
+    return answer.finally(() => port1.close());
+  }
+
+  it("is answered with the JPEG", async () => {
+    const answer = await answerTo({}, encode);
+    expect(answer).toMatchObject({ type: "encode-jpeg-result", id: 7, requestId: 3, ok: true });
+    expect(readJpegSize(answer.ok ? answer.data : new Uint8Array())).toEqual({ width: 4, height: 4 });
+  });
+
+  it("gets its pixels back when the encoder fails", async () => {
+    const answer = await answerTo({}, async () => Promise.reject(new Error("No codec")));
+    expect(answer).toMatchObject({ id: 7, requestId: 3, ok: false, error: "No codec" });
+    expect(answer.ok || answer.pixels).toEqual(redAndBlue(4, 4));
+  });
+
+  it("reports an answer that cannot be posted", async () => {
+    const lost: unknown[] = [];
+    const gone = {
+      postMessage() {
+        throw new Error("The thread is gone");
+      },
+    };
+    const data = redAndBlue(2, 2);
+    const request = {
+      type: "encode-jpeg",
+      id: 1,
+      requestId: 1,
+      width: 2,
+      height: 2,
+      quality: 98,
+      data,
+    } as const;
+    await fulfillCaptureWorkerJpegEncode(gone, request, encode, (error) => lost.push(error));
+    expect(lost).toEqual([new Error("The thread is gone")]);
+  });
+});

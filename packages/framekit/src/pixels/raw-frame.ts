@@ -1,0 +1,239 @@
+/** The uncompressed formats in which cameras and decoders hand over a picture. */
+export type RawPixelFormat = "rgba" | "bgra" | "rgb" | "nv12" | "yuy2" | "uyvy" | "i420";
+
+/** Where the planes of a YUV frame lie, when they do not follow each other without a gap. */
+export interface PlaneLayout {
+  offsets: readonly number[];
+  strides: readonly number[];
+}
+
+/**
+ * High-definition cameras send BT.709, smaller pictures BT.601. Nothing in the stream says so; the preview
+ * draws by the same rule, and a photo has to show the colours that the user saw.
+ */
+export function usesBt709(width: number, height: number): boolean {
+  return width >= 1280 || height > 576;
+}
+
+/** A raw frame as packed RGBA: four bytes a pixel, no padding between the rows. */
+export function rawFrameToRgba(
+  data: Uint8Array,
+  width: number,
+  height: number,
+  bytesPerRow: number,
+  format: RawPixelFormat,
+  planes?: PlaneLayout,
+): Uint8Array<ArrayBuffer> {
+  if (!(Number.isInteger(width) && Number.isInteger(height) && width > 0 && height > 0))
+    throw new RangeError(`Invalid frame size ${width} x ${height}`);
+  switch (format) {
+    case "rgba":
+    case "bgra":
+    case "rgb":
+      return packedToRgba(data, width, height, bytesPerRow, format);
+    case "nv12":
+    case "yuy2":
+    case "uyvy":
+    case "i420":
+      return yuvToRgba(data, width, height, yuvLayout(width, height, bytesPerRow, format, planes));
+    default:
+      throw new TypeError(`Unknown pixel format "${format satisfies never}"`);
+  }
+}
+
+function packedToRgba(
+  data: Uint8Array,
+  width: number,
+  height: number,
+  bytesPerRow: number,
+  format: "rgba" | "bgra" | "rgb",
+): Uint8Array<ArrayBuffer> {
+  const step = format === "rgb" ? 3 : 4;
+  requireRow(bytesPerRow, width * step);
+  requireBytes(data, (height - 1) * bytesPerRow + width * step);
+  const rgba = new Uint8Array(width * height * 4);
+  if (format === "rgba") {
+    const row = width * 4;
+    if (bytesPerRow === row) rgba.set(data.subarray(0, rgba.length));
+    else
+      for (let y = 0; y < height; y++)
+        rgba.set(data.subarray(y * bytesPerRow, y * bytesPerRow + row), y * row);
+    return rgba;
+  }
+  const pixels = new Uint32Array(rgba.buffer);
+  const red = format === "bgra" ? 2 : 0;
+  const blue = 2 - red;
+  let target = 0;
+  for (let y = 0; y < height; y++) {
+    let source = y * bytesPerRow;
+    for (let x = 0; x < width; x++, source += step)
+      pixels[target++] =
+        data[source + red]! | (data[source + 1]! << 8) | (data[source + blue]! << 16) | OPAQUE;
+  }
+  return rgba;
+}
+
+/** One description for every YUV format: where a pixel's brightness and its two colour values are found. */
+interface YuvLayout {
+  /** Offset of the first sample, bytes per row and bytes from one sample to the next, of Y, U and V. */
+  y: number;
+  u: number;
+  v: number;
+  lumaStride: number;
+  lumaStep: number;
+  chromaStride: number;
+  chromaStep: number;
+  /** 1 when two rows share their colour values. */
+  chromaRowShift: 0 | 1;
+  fullRange: boolean;
+}
+
+function yuvLayout(
+  width: number,
+  height: number,
+  bytesPerRow: number,
+  format: "nv12" | "yuy2" | "uyvy" | "i420",
+  planes?: PlaneLayout,
+): YuvLayout {
+  const pairs = (width + 1) >> 1;
+  const lumaStride = planes?.strides[0] ?? bytesPerRow;
+  const first = planes?.offsets[0] ?? 0;
+  if (format === "yuy2" || format === "uyvy") {
+    requireRow(lumaStride, pairs * 4);
+    const [y, u, v] = format === "yuy2" ? [0, 1, 3] : [1, 0, 2];
+    return {
+      y: first + y!,
+      u: first + u!,
+      v: first + v!,
+      lumaStride,
+      lumaStep: 2,
+      chromaStride: lumaStride,
+      chromaStep: 4,
+      chromaRowShift: 0,
+      fullRange: false,
+    };
+  }
+  requireRow(lumaStride, width);
+  const u = planes?.offsets[1] ?? first + lumaStride * height;
+  if (format === "nv12") {
+    const chromaStride = planes?.strides[1] ?? lumaStride + (lumaStride & 1);
+    requireRow(chromaStride, pairs * 2);
+    return {
+      y: first,
+      u,
+      v: u + 1,
+      lumaStride,
+      lumaStep: 1,
+      chromaStride,
+      chromaStep: 2,
+      chromaRowShift: 1,
+      fullRange: false,
+    };
+  }
+  const chromaStride = planes?.strides[1] ?? (lumaStride + 1) >> 1;
+  requireRow(chromaStride, pairs);
+  return {
+    y: first,
+    u,
+    v: planes?.offsets[2] ?? u + chromaStride * ((height + 1) >> 1),
+    lumaStride,
+    lumaStep: 1,
+    chromaStride,
+    chromaStep: 1,
+    chromaRowShift: 1,
+    // Only decoded camera JPEGs come in this format, and JPEG uses the whole range of a byte.
+    fullRange: true,
+  };
+}
+
+const OPAQUE = 0xff000000 | 0;
+
+/** The parts that each byte value adds to red, green and blue, in 65536ths. */
+interface ColourTables {
+  luma: Int32Array;
+  redFromV: Int32Array;
+  greenFromU: Int32Array;
+  greenFromV: Int32Array;
+  blueFromU: Int32Array;
+}
+
+function colourTables(
+  luma: (value: number) => number,
+  [redFromV, greenFromU, greenFromV, blueFromU]: [number, number, number, number],
+): ColourTables {
+  const table = (part: (value: number) => number) => Int32Array.from({ length: 256 }, (_, i) => part(i));
+  const chroma = (factor: number) => table((value) => Math.round(factor * 65536 * (value - 128)));
+  return {
+    luma: table((value) => Math.round(luma(value) * 65536) + 32768),
+    redFromV: chroma(redFromV),
+    greenFromU: chroma(greenFromU),
+    greenFromV: chroma(greenFromV),
+    blueFromU: chroma(blueFromU),
+  };
+}
+
+const limitedLuma = (value: number) => (Math.max(0, value - 16) * 298) / 256;
+const BT601 = colourTables(limitedLuma, [409 / 256, -100 / 256, -208 / 256, 516 / 256]);
+const BT709 = colourTables(limitedLuma, [459 / 256, -55 / 256, -136 / 256, 541 / 256]);
+const JPEG = colourTables((value) => value, [1.402, -0.344136, -0.714136, 1.772]);
+
+/** Colour sums leave the range of a byte by less than 512 on either side; a look-up beats two comparisons. */
+const CLAMP = Uint8Array.from({ length: 1536 }, (_, i) => Math.min(255, Math.max(0, i - 512)));
+
+function yuvToRgba(
+  data: Uint8Array,
+  width: number,
+  height: number,
+  layout: YuvLayout,
+): Uint8Array<ArrayBuffer> {
+  const { y, u, v, lumaStride, lumaStep, chromaStride, chromaStep, chromaRowShift } = layout;
+  const lastPair = (width - 1) >> 1;
+  const lastChromaRow = (height - 1) >> chromaRowShift;
+  requireBytes(data, y + (height - 1) * lumaStride + (width - 1) * lumaStep + 1);
+  requireBytes(data, Math.max(u, v) + lastChromaRow * chromaStride + lastPair * chromaStep + 1);
+
+  const { luma, redFromV, greenFromU, greenFromV, blueFromU } = layout.fullRange
+    ? JPEG
+    : usesBt709(width, height)
+      ? BT709
+      : BT601;
+  const clamp = CLAMP;
+  const pixels = new Uint32Array(width * height);
+  let target = 0;
+  for (let row = 0; row < height; row++) {
+    let at = y + row * lumaStride;
+    let chroma = (row >> chromaRowShift) * chromaStride;
+    for (let x = 0; x < width; x += 2, chroma += chromaStep) {
+      const uValue = data[u + chroma]!;
+      const vValue = data[v + chroma]!;
+      const red = redFromV[vValue]!;
+      const green = greenFromU[uValue]! + greenFromV[vValue]!;
+      const blue = blueFromU[uValue]!;
+      let light = luma[data[at]!]!;
+      pixels[target++] =
+        clamp[((light + red) >> 16) + 512]! |
+        (clamp[((light + green) >> 16) + 512]! << 8) |
+        (clamp[((light + blue) >> 16) + 512]! << 16) |
+        OPAQUE;
+      at += lumaStep;
+      if (x + 1 === width) break;
+      light = luma[data[at]!]!;
+      pixels[target++] =
+        clamp[((light + red) >> 16) + 512]! |
+        (clamp[((light + green) >> 16) + 512]! << 8) |
+        (clamp[((light + blue) >> 16) + 512]! << 16) |
+        OPAQUE;
+      at += lumaStep;
+    }
+  }
+  return new Uint8Array(pixels.buffer);
+}
+
+function requireRow(bytesPerRow: number, least: number): void {
+  if (!(bytesPerRow >= least))
+    throw new RangeError(`A row of this frame needs ${least} bytes, not ${bytesPerRow}`);
+}
+
+function requireBytes(data: Uint8Array, least: number): void {
+  if (data.length < least) throw new RangeError(`This frame needs ${least} bytes, not ${data.length}`);
+}

@@ -1,0 +1,178 @@
+import { copyFileSync, mkdirSync, readFileSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { APP_DEFAULT_DATABASE, APP_DEFAULT_USER, APP_HOME_FOLDER } from "../../shared/constants.ts";
+import type { AppConfig } from "../../shared/contract/settings.ts";
+import { atomicWriteFileSync } from "./atomic-file.ts";
+import { DEPLOYMENT } from "./deployment.ts";
+import { getEmbeddedAppConfig } from "./embedded-local-config.ts";
+import { formatDateForPath } from "./session-utils.ts";
+import { safeString } from "./utils.ts";
+
+/** What the desktop shell knows about this copy of the program. */
+export interface Installation {
+  installed: boolean;
+  executablePath: string;
+  folders: { application: string };
+}
+
+type Source = { [Key in keyof AppConfig]?: unknown };
+
+/**
+ * The deployment's configuration: the one embedded in the build, else the defaults of an installed copy, else
+ * (in development) the configuration files, a later one winning key by key.
+ */
+export function loadAppConfig(app: Installation): AppConfig {
+  const embedded = getEmbeddedAppConfig();
+  const config = toAppConfig(embedded ?? (app.installed ? {} : readDevelopmentSources(app)));
+  // The storage folder belongs to the machine, not to the build: the user's choice counts for every copy.
+  if (config.localMode || (!embedded && !app.installed)) {
+    config.localStorageDataDir = userStorageDataDir() || config.localStorageDataDir;
+  }
+  return config;
+}
+
+export function resolveUserConfigPath(): string {
+  return join(homedir(), APP_HOME_FOLDER, "config.json");
+}
+
+/** Takes effect at the next start. Returns the absolute folder. */
+export function saveUserLocalStorageDataDir(dataDir: string): string {
+  if (!safeString(dataDir)) throw new Error("Local storage folder is required");
+  const localStorageDataDir = resolve(safeString(dataDir));
+  const path = resolveUserConfigPath();
+  const found = readSource(path);
+  const config = isObject(found) ? found : undefined;
+  if (!config && statSync(path, { throwIfNoEntry: false })) {
+    // Somebody's slip of the pen must not cost them the rest of their file.
+    copyFileSync(path, join(dirname(path), `config.damaged-${formatDateForPath(new Date())}.json`));
+  }
+  mkdirSync(dirname(path), { recursive: true });
+  atomicWriteFileSync(path, `${JSON.stringify({ ...config, localStorageDataDir }, null, 2)}\n`);
+  return localStorageDataDir;
+}
+
+function userStorageDataDir(): string {
+  return safeString(readSource(resolveUserConfigPath())?.localStorageDataDir);
+}
+
+function readDevelopmentSources(app: Installation): Source {
+  const folders = [
+    process.cwd(),
+    app.folders.application && dirname(app.folders.application),
+    app.folders.application,
+    app.executablePath && dirname(app.executablePath),
+  ];
+  const candidates = new Set(folders.filter(Boolean).map((folder) => resolve(folder, "config.json")));
+  let installation: Source | undefined;
+  for (const path of candidates) installation ??= readSource(path);
+
+  const explicitPath = findExplicitPath();
+  const sources = [
+    installation,
+    readSource(resolveUserConfigPath()),
+    explicitPath ? readExplicitSource(explicitPath) : undefined,
+  ];
+  // Null leaves the earlier value; an empty text does not, and becomes the default afterwards.
+  const given = sources.flatMap((source) =>
+    Object.entries(source ?? {}).filter(([, value]) => value !== null),
+  );
+  return Object.fromEntries(given);
+}
+
+function findExplicitPath(): string | undefined {
+  const fromEnvironment = safeString(process.env.ORBELLE_CONFIG_PATH);
+  if (fromEnvironment) return resolve(fromEnvironment);
+  const args = process.argv.slice(1);
+  for (const [index, arg] of args.entries()) {
+    if (arg === "--config" || arg === "--config-path") {
+      const path = safeString(args[index + 1]);
+      return path ? resolve(path) : undefined;
+    }
+    const path = /^--config(?:-path)?=(.+)$/s.exec(arg)?.[1];
+    if (path) return resolve(path);
+  }
+  return undefined;
+}
+
+/** Undefined when there is no file that holds a JSON object; a list counts as one without any field. */
+function readSource(path: string): Source | undefined {
+  try {
+    const value: unknown = JSON.parse(readFileSync(path, "utf8"));
+    return typeof value === "object" && value !== null ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function readExplicitSource(path: string): Source {
+  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) {
+    throw new Error(`Configured app config file does not exist: ${path}`);
+  }
+  const value: unknown = JSON.parse(readFileSync(path, "utf8"));
+  if (!isObject(value)) throw new Error(`Configured app config file must be a JSON object: ${path}`);
+  return value;
+}
+
+function toAppConfig(source: Source): AppConfig {
+  const text = (key: keyof AppConfig, byDefault = "") => safeString(source[key]) || byDefault;
+  const webApplicationURL = ensureTrailingSlash(text("webApplicationURL"), DEPLOYMENT.webApplicationURL);
+  return {
+    apiURL: ensureTrailingSlash(text("apiURL"), DEPLOYMENT.apiURL),
+    webApplicationURL,
+    webSubmissionPathTemplate: text("webSubmissionPathTemplate", "_/{workspaceId}/submissions/{id}"),
+    auth0Domain: text("auth0Domain", DEPLOYMENT.auth0Domain),
+    auth0ClientId: text("auth0ClientId", DEPLOYMENT.auth0ClientId),
+    auth0RedirectUri: text("auth0RedirectUri") || new URL("desktop-auth-callback", webApplicationURL).href,
+    useLocalLogin: source.useLocalLogin === true,
+    disableSentry: source.disableSentry === true,
+    localMode: source.localMode === true,
+    localApiRuntime: toLocalApiRuntime(text("localApiRuntime")),
+    localWebAppDir: text("localWebAppDir"),
+    localApiConfigPath: text("localApiConfigPath"),
+    localApiJarPath: text("localApiJarPath"),
+    localApiExecutablePath: text("localApiExecutablePath"),
+    localApiArgs: toStringArray(source.localApiArgs),
+    localJavaHome: text("localJavaHome"),
+    localDocxTemplateRendererDir: text("localDocxTemplateRendererDir"),
+    localPostgresDir: text("localPostgresDir"),
+    localStorageDataDir: text("localStorageDataDir"),
+    localPostgresUser: text("localPostgresUser", APP_DEFAULT_USER),
+    localPostgresDatabase: text("localPostgresDatabase", APP_DEFAULT_DATABASE),
+    localBackupDir: text("localBackupDir"),
+  };
+}
+
+function toLocalApiRuntime(value: string): string {
+  const runtime = value.toLowerCase();
+  if (["", "jlink", "native-image"].includes(runtime)) return runtime;
+  throw new Error(`Unsupported localApiRuntime '${runtime}'. Expected 'jlink' or 'native-image'.`);
+}
+
+function ensureTrailingSlash(address: string, fallback: string): string {
+  if (!URL.canParse(address)) return fallback;
+  const url = new URL(address);
+  if (!url.pathname.endsWith("/")) url.pathname += "/";
+  return url.href;
+}
+
+/** A list, a JSON list written as text, or words between commas. */
+function toStringArray(value: unknown): string[] {
+  if (Array.isArray(value)) return value.map(safeString).filter(Boolean);
+  const text = safeString(value);
+  if (text.startsWith("[") && text.endsWith("]")) {
+    try {
+      return toStringArray(JSON.parse(text));
+    } catch {
+      // Brackets, but no list: read it as words.
+    }
+  }
+  return text
+    .split(",")
+    .map((word) => word.trim())
+    .filter(Boolean);
+}
+
+function isObject(value: unknown): value is Source {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

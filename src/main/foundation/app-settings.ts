@@ -1,0 +1,153 @@
+import { chmodSync, lstatSync, mkdirSync, readFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import type { AppSettings } from "../../shared/contract/settings.ts";
+import { createLogger, describeError } from "./app-logger.ts";
+import { atomicWriteFileSync } from "./atomic-file.ts";
+import { isQualityAssessmentSupportedPlatform } from "./quality-support.ts";
+import { defaultSettings, normalizeSettings } from "./settings-rules.ts";
+
+export { QUALITY_ASSESSMENT_BENCHMARK_VERSION } from "./settings-rules.ts";
+
+const log = createLogger("main:app-settings");
+
+/**
+ * The user's settings, in memory and in `settings.json`. Settings never stop the program: what cannot be read
+ * counts as missing, and what cannot be written is kept for the run.
+ */
+export class AppSettingsStore {
+  private readonly filePath: string;
+  private readonly fallbackFilePath: string | null;
+  private readonly qualityAssessmentSupported: boolean;
+  private readonly defaults: AppSettings;
+  private settings: AppSettings;
+  private writeFailed = false;
+
+  constructor(localeValue: string, storageDir: string) {
+    this.filePath = resolve(storageDir, "settings.json");
+    this.fallbackFilePath = prepareFallbackFile();
+    this.qualityAssessmentSupported = isQualityAssessmentSupportedPlatform();
+    this.defaults = defaultSettings(localeValue);
+    this.settings = this.defaults;
+    this.reload();
+  }
+
+  /** A copy of its own for every caller. */
+  get(): AppSettings {
+    return structuredClone(this.settings);
+  }
+
+  /** Replaces the whole value of each given key, and saves. Maps are read, changed and given back whole. */
+  update(partial: Partial<AppSettings>): AppSettings {
+    this.settings = this.normalize({ ...this.settings, ...partial });
+    this.persistWithFallback();
+    return this.get();
+  }
+
+  reload(): AppSettings {
+    const stored = readJson(this.filePath);
+    const fallback =
+      stored === undefined && this.fallbackFilePath ? readJson(this.fallbackFilePath) : undefined;
+    this.settings = this.normalize(stored ?? fallback);
+    if (fallback !== undefined) this.moveBack();
+    return this.get();
+  }
+
+  /** At the end of the run: the settings file may be writable again, and only it is read at the next start. */
+  close(): void {
+    if (!this.writeFailed) return;
+    try {
+      persist(this.settings, this.filePath);
+      this.writeFailed = false;
+    } catch (error) {
+      log.warn("Application settings could not be saved before the program ended", describeError(error));
+    }
+  }
+
+  private normalize(raw: unknown): AppSettings {
+    return normalizeSettings(raw, this.defaults, this.qualityAssessmentSupported);
+  }
+
+  private moveBack(): void {
+    log.warn("Application settings restored from fallback location", { filePath: this.fallbackFilePath });
+    try {
+      persist(this.settings, this.filePath);
+      this.writeFailed = false;
+    } catch (error) {
+      this.writeFailed = true;
+      log.warn("Could not migrate restored application settings back to primary location", {
+        filePath: this.filePath,
+        error: describeError(error),
+      });
+    }
+  }
+
+  private persistWithFallback(): void {
+    if (!this.writeFailed) {
+      try {
+        persist(this.settings, this.filePath);
+        return;
+      } catch (error) {
+        this.writeFailed = true;
+        log.error("Could not persist application settings to primary location; attempting fallback", {
+          filePath: this.filePath,
+          error: describeError(error),
+        });
+      }
+    }
+    if (!this.fallbackFilePath) {
+      log.warn("No fallback settings location available; settings kept in memory only");
+      return;
+    }
+    try {
+      persist(this.settings, this.fallbackFilePath);
+    } catch (error) {
+      log.error(
+        "Could not persist application settings to fallback location; keeping settings in memory only",
+        {
+          filePath: this.fallbackFilePath,
+          error: describeError(error),
+        },
+      );
+    }
+  }
+}
+
+function persist(settings: AppSettings, path: string): void {
+  try {
+    mkdirSync(dirname(path), { recursive: true });
+    atomicWriteFileSync(path, `${JSON.stringify(settings, null, 2)}\n`);
+  } catch (error) {
+    const reason = describeError(error).message;
+    throw new Error(`Could not save application settings to ${path}: ${reason}`, { cause: error });
+  }
+}
+
+/** Undefined unless the file holds an object or a list. */
+function readJson(path: string): object | undefined {
+  try {
+    const value: unknown = JSON.parse(readFileSync(path, "utf8"));
+    return typeof value === "object" && value !== null ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The temporary folder is everybody's: only a real folder of this user's, closed to others, will do. */
+function prepareFallbackFile(): string | null {
+  const folder = join(tmpdir(), "vistrel-settings");
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const found = lstatSync(folder);
+    const owner = process.getuid?.() ?? found.uid;
+    if (!found.isDirectory() || found.uid !== owner)
+      throw new Error(`${folder} is not a folder of this user`);
+    // What others could write into until now is not to be trusted either.
+    if (process.getuid && found.mode & 0o022) throw new Error(`${folder} is open to other users`);
+    chmodSync(folder, 0o700);
+    return join(folder, "settings.json");
+  } catch (error) {
+    log.warn("Could not prepare fallback settings location", describeError(error));
+    return null;
+  }
+}

@@ -1,0 +1,11 @@
+// The addresses of the deployment. These names are reserved and answer nowhere: a build puts its own here.
+
+export const DEPLOYMENT = {
+  apiURL: "https://api.orbelle.example/api/",
+  webApplicationURL: "https://app.orbelle.example/",
+  auth0Domain: "login.orbelle.example",
+  auth0ClientId: "VistrelDesktopClientPlaceholder0",
+  /** The project address of the error-tracking service. Without one, no report leaves the computer. */
+  crashReportEndpoint: "",
+  supportAddress: "support@orbelle.example",
+};

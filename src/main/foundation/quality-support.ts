@@ -1,0 +1,28 @@
+export interface QualitySupportStatus {
+  supported: boolean;
+  reason: string;
+}
+
+/** The runtime of the quality models does not exist for every processor. */
+export function qualitySupportStatus(
+  platform: unknown = process.platform,
+  arch: unknown = process.arch,
+): QualitySupportStatus {
+  const system = name(platform);
+  const processor = name(arch);
+  if (system === "win32" && ["ia32", "x86"].includes(processor)) {
+    return { supported: false, reason: "ONNX runtime is not supported on Windows x86 (ia32)" };
+  }
+  if (system === "darwin" && ["x64", "x86_64", "amd64"].includes(processor)) {
+    return { supported: false, reason: "ONNX runtime is not supported on macOS x86_64" };
+  }
+  return { supported: true, reason: "" };
+}
+
+export function isQualityAssessmentSupportedPlatform(platform?: unknown, arch?: unknown): boolean {
+  return qualitySupportStatus(platform, arch).supported;
+}
+
+function name(value: unknown): string {
+  return typeof value === "string" ? value.trim().toLowerCase() : "";
+}

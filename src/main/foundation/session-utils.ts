@@ -1,0 +1,78 @@
+// Where captures lie and what they are called: names that users see, send on and open again.
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+
+/** What the desktop shell knows of the user's folders. */
+export interface UserFolders {
+  folders: { documents?: string };
+}
+
+/** Local time, such as 2026_07_22_12_00_00. */
+export function formatDateForPath(date: Date): string {
+  const fields = [
+    date.getMonth() + 1,
+    date.getDate(),
+    date.getHours(),
+    date.getMinutes(),
+    date.getSeconds(),
+  ].map((field) => String(field).padStart(2, "0"));
+  return [date.getFullYear(), ...fields].join("_");
+}
+
+export function sanitizeFileName(raw: unknown): string {
+  return String(raw ?? "")
+    .replace(/[^A-Za-z0-9_.-]+/g, "_")
+    .replace(/^_+|_+$/g, "")
+    .slice(0, 120);
+}
+
+export function imageFileName(capture: {
+  finger: string;
+  fingerSector?: string | null;
+  timestamp?: Date | number | string | null;
+}): string {
+  const { finger, fingerSector, timestamp } = capture;
+  const sector = fingerSector && fingerSector !== "NONE" ? `_${fingerSector}` : "";
+  const time = formatDateForPath(timestamp ? new Date(timestamp) : new Date());
+  return `${sanitizeFileName(finger + sector)}_${time}.jpeg`;
+}
+
+/** Where new session folders go unless the user has chosen a place. */
+export function defaultSessionBaseFolder(app: UserFolders): string {
+  const documents = resolveDocumentsPath(app);
+  const folder = join(documents, "Vistrel");
+  return isUsable(folder) ? folder : documents;
+}
+
+/** Throws when the folder cannot be created. */
+export function createSessionFolder(app: UserFolders, override?: string | null): string {
+  const chosen = override?.trim() ? resolve(override.trim()) : null;
+  const root = chosen && isUsable(chosen) ? chosen : defaultSessionBaseFolder(app);
+  const folder = join(root, `Vistrel_Session_${formatDateForPath(new Date())}`);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+function resolveDocumentsPath({ folders }: UserFolders): string {
+  const candidates = [folders.documents, homedir()];
+  return resolve(candidates.find((folder) => folder && canWriteToDirectory(folder)) ?? tmpdir());
+}
+
+function isUsable(folder: string): boolean {
+  return !existsSync(folder) || canWriteToDirectory(folder);
+}
+
+/** Asked by writing: permissions alone say nothing about network drives, full disks or protected folders. */
+function canWriteToDirectory(folder: string): boolean {
+  const probe = join(folder, `write_test_${Date.now()}_${randomBytes(6).toString("hex")}.tmp`);
+  try {
+    if (!statSync(folder).isDirectory()) return false;
+    writeFileSync(probe, "ok");
+    rmSync(probe);
+    return true;
+  } catch {
+    return false;
+  }
+}

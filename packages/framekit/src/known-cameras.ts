@@ -1,0 +1,32 @@
+interface KnownCamera {
+  name: string;
+  /** USB vendor and product. */
+  usb: [vendor: string, product: string];
+  /** What the camera calls itself when it names its model. */
+  model: RegExp;
+}
+
+const KNOWN_CAMERAS: KnownCamera[] = [
+  { name: "Toproview DM023", usb: ["0c45", "62c1"], model: /\bdm-?023\b/i },
+];
+
+/** Names that many cameras share; only the USB numbers then tell the model. */
+const GENERIC_NAMES = ["digital microscope"];
+
+/** The name of a known model, however the operating system reports it; any other name comes back unchanged. */
+export function resolveKnownCameraDeviceName(deviceId: string | null, name: string): string {
+  const usb = usbNumbers(deviceId ?? "");
+  const generic = GENERIC_NAMES.includes(name.trim().toLowerCase());
+  const known = KNOWN_CAMERAS.find(
+    (camera) => camera.model.test(name) || (generic && camera.usb.join() === usb?.join()),
+  );
+  return known?.name ?? name;
+}
+
+/** Windows and Linux write `vid_0c45&pid_62c1`; macOS ends a hexadecimal location with the two numbers. */
+function usbNumbers(deviceId: string): string[] | undefined {
+  const match =
+    /vid_([\da-f]{4})&pid_([\da-f]{4})/i.exec(deviceId) ??
+    /^0x[\da-f]*([\da-f]{4})([\da-f]{4})$/i.exec(deviceId);
+  return match?.slice(1).map((number) => number.toLowerCase());
+}

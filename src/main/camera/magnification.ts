@@ -1,0 +1,7 @@
+/** The physical scale of the live picture. Nothing measures it yet, so the page is told of none. */
+export class Magnification {
+  /** JSON text of the payload last sent to the page; null when none was. */
+  lastMagnificationPayload: string | null = null;
+
+  refreshMagnification(): void {}
+}

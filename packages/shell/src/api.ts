@@ -7,13 +7,13 @@ export interface ShellOptions {
   version: string;
   /** The folder that holds package.json, resources/ and dist/. */
   applicationFolder: string;
-  /** The program's own scheme: pages are named `scheme://host/path` everywhere in the main process. */
-  scheme: string;
+  /** The program's own pages as the main process names them, such as "orbelle://app". */
+  origin: string;
   /**
-   * The browser refuses to open pages on a scheme of our own. Inside it, `scheme://host/path` therefore reads
-   * `https://host.domain/path`; the shell translates, and no listener stands behind that address.
+   * The same place as the browser knows it, such as "https://app.vistrel.localhost": it refuses to open pages on
+   * a scheme of our own. The shell translates every address, and no listener stands behind this one.
    */
-  domain: string;
+  browserOrigin: string;
   /** The picture of windows and dialogs, a PNG. */
   icon?: string;
 }
@@ -78,9 +78,9 @@ export interface Shell extends EventEmitter<ShellEvents> {
    * received this command line.
    */
   claimInstance(): Promise<boolean>;
-  /** Starts the browser. Rejects with a `MissingBrowserError` when none is installed. */
+  /** Makes everything ready for windows. Rejects with a `MissingBrowserError` when no browser is installed. */
   start(): Promise<void>;
-  /** Versions of what the program runs on, known after `start`. */
+  /** Versions of what the program runs on. The browser's is empty until the first window is open. */
   readonly versions: { node: string; browser: string };
 
   openWindow(options: WindowOptions): ShellWindow;
@@ -93,8 +93,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
   listen(channel: string, listener: (sender: Sender, payload: unknown) => void): void;
 
   readonly dialogs: Dialogs;
-  /** Without a name: what the program's own pages use. Guests name the partition they live in. */
-  session(partition?: string): Session;
+  readonly network: Network;
   /** Runs a Node.js file beside the main process; it ends when the main process does. */
   startService(file: string, options?: ServiceOptions): ServiceProcess;
   graphics(): Promise<GraphicsFacts>;
@@ -126,6 +125,8 @@ export interface WindowOptions {
   background?: string;
   /** A script that runs in the top frame before the page's own; built on `@vistrel/shell/page`. */
   bridge?: string;
+  /** What the program's own pages may do without asking; everything else is denied, and so is every guest. */
+  permissions?: "local-fonts"[];
   /** A page that no window ever shows. */
   hidden?: boolean;
 }
@@ -143,9 +144,9 @@ export interface WindowEvents {
 
 export interface ShellWindow extends EventEmitter<WindowEvents> {
   readonly contents: PageContents;
-  /** Opens an address of the program's scheme, or a data address. Rejects when the page cannot be loaded. */
+  /** Opens one of the program's own pages, or a data address. Rejects when the page cannot be loaded. */
   load(address: string): Promise<void>;
-  /** Windows start hidden. */
+  /** A window appears with its first `load`; this brings it back when it was minimized. */
   show(): void;
   maximize(): void;
   minimize(): void;
@@ -162,7 +163,7 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
 }
 
 export interface Frame {
-  /** The address as the main process names it: `scheme://host/path` for the program's own pages. */
+  /** As the main process names it: the program's own pages begin with `ShellOptions.origin`. */
   readonly address: string;
   readonly top: boolean;
 }
@@ -252,16 +253,12 @@ export interface Dialogs {
 /** Answers one request; the request's signal aborts when nobody waits for the answer any more. */
 export type AddressHandler = (request: Request) => Response | Promise<Response>;
 
-export interface Session {
-  /** Answers every request to an origin, `scheme://host` or `https://host`. Returns the way to stop. */
+export interface Network {
+  /** Answers every request to an origin: the program's own one, or an `https://host` that exists only here. */
   serve(origin: string, handler: AddressHandler): () => void;
-  /** Everything that was not granted is denied without a question. */
-  grant(origin: string, permissions: Permission[]): void;
-  /** HTTP with the session's proxy settings. */
+  /** HTTP for the main process, with the proxy settings that the pages use. */
   fetch(input: string | URL | Request, init?: RequestInit): Promise<Response>;
 }
-
-export type Permission = "local-fonts" | "fullscreen";
 
 export interface ServiceOptions {
   /** Told in "process-gone". */

@@ -19,7 +19,7 @@ const FORMATS: readonly PixelFormat[] = ["nv12", "yuy2", "uyvy", "i420", "bgra",
 
 // Words at the head of the memory.
 const SLOTS = 0;
-const SLOT_BYTES = 1;
+const FRAME_BYTES = 1;
 const NEWEST = 2;
 const DROPPED = 3;
 const FAILURE = 4;
@@ -52,21 +52,25 @@ export class FrameStore {
     this.memory = memory;
     this.#words = new Int32Array(memory, 0, HEAD_WORDS);
     const slots = this.#words[SLOTS]!;
-    const slotBytes = this.#words[SLOT_BYTES]!;
+    const frameBytes = this.#words[FRAME_BYTES]!;
     const head = HEAD_WORDS + slots * SLOT_WORDS;
     this.#words = new Int32Array(memory, 0, head);
     this.#times = new Float64Array(memory, 0, head / 2);
     this.#bytes = Array.from(
       { length: slots },
-      (_, slot) => new Uint8Array(memory, head * 4 + slot * slotBytes, slotBytes),
+      (_, slot) => new Uint8Array(memory, head * 4 + slot * frameBytes, frameBytes),
     );
   }
 
   static allocate(slots: number, frameBytes: number): FrameStore {
-    const slotBytes = Math.ceil(frameBytes / 64) * 64;
-    const memory = new SharedArrayBuffer((HEAD_WORDS + slots * SLOT_WORDS) * 4 + slots * slotBytes);
-    new Int32Array(memory).set([slots, slotBytes]);
+    const memory = new SharedArrayBuffer((HEAD_WORDS + slots * SLOT_WORDS) * 4 + slots * frameBytes);
+    new Int32Array(memory, 0, HEAD_WORDS).set([slots, frameBytes]);
     return new FrameStore(memory);
+  }
+
+  /** The size of the largest frame that fits. */
+  get frameBytes(): number {
+    return this.#words[FRAME_BYTES]!;
   }
 
   /** The sequence of the newest frame, which is also the number of frames made; 0 before the first. */

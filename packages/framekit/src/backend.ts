@@ -1,0 +1,35 @@
+import type { DeviceFormat, ImageControlRange, ImageControlValue } from "./api.ts";
+import type { CameraOutput } from "./capture/open-camera.ts";
+
+/** The image controls of one device; properties are numbered as the layer's constants say. */
+export interface ImageControls {
+  range(property: number): ImageControlRange;
+  get(property: number): ImageControlValue;
+  set(property: number, value: number, flags: number): { result: number };
+}
+
+export interface CameraDevice {
+  uniqueId: string;
+  modelId: string;
+  name: string;
+  type: string;
+  /** Its modes. Throws when the device cannot be asked. */
+  formats(): DeviceFormat[];
+  /** What to run for this mode, or the negative code of a refusal. */
+  output(format: DeviceFormat, nativeOutput: boolean): CameraOutput | number;
+  controls?: ImageControls;
+  /** When the snapshot button went down, or 0 while it is up. */
+  buttonDownSince?(): number;
+  magnification?(): number;
+}
+
+export interface Backend {
+  name: string;
+  /** The file that does the work, or an empty text. */
+  path: string;
+  authorized: boolean;
+  /** JPEG pictures of cameras are decoded inside the layer. */
+  decodesJpeg: boolean;
+  /** The devices that are connected now. */
+  scan(): CameraDevice[];
+}

@@ -1,0 +1,67 @@
+const STATE = 0;
+const CODE = 1;
+
+/** The reason in words, behind the two numbers. */
+const TEXT_START = 8;
+const TEXT_BYTES = 1016;
+
+const OPENING = 0;
+const RUNNING = 1;
+const ENDED = 2;
+
+/** What a camera's thread tells the main thread about the device, and how the main thread waits for it. */
+export class CameraSignal {
+  readonly memory: SharedArrayBuffer;
+  readonly #words: Int32Array;
+  readonly #text: Buffer;
+
+  constructor(memory = new SharedArrayBuffer(TEXT_START + TEXT_BYTES)) {
+    this.memory = memory;
+    this.#words = new Int32Array(memory, 0, 2);
+    this.#text = Buffer.from(memory, TEXT_START, TEXT_BYTES);
+  }
+
+  /** Thread: the device delivers, or will as soon as it has a picture. */
+  running(): void {
+    if (Atomics.compareExchange(this.#words, STATE, OPENING, RUNNING) === OPENING)
+      Atomics.notify(this.#words, STATE);
+  }
+
+  /** Thread: the device is free. A negative code says that it was not let go but lost. */
+  ended(code: number, reason = ""): void {
+    if (this.hasEnded) return;
+    this.#text.fill(0).write(reason);
+    Atomics.store(this.#words, CODE, code);
+    Atomics.store(this.#words, STATE, ENDED);
+    Atomics.notify(this.#words, STATE);
+  }
+
+  get hasEnded(): boolean {
+    return Atomics.load(this.#words, STATE) === ENDED;
+  }
+
+  get code(): number {
+    return Atomics.load(this.#words, CODE);
+  }
+
+  get reason(): string {
+    return this.#text.toString("utf8", 0, this.#text.indexOf(0));
+  }
+
+  /** Main thread: waits until the device has opened or refused. False when it still does neither. */
+  waitOpened(timeoutMs: number): boolean {
+    return Atomics.wait(this.#words, STATE, OPENING, timeoutMs) !== "timed-out";
+  }
+
+  /** Main thread: waits until the device is free. */
+  waitEnded(timeoutMs: number): boolean {
+    const deadline = performance.now() + timeoutMs;
+    for (let state = Atomics.load(this.#words, STATE); state !== ENDED; ) {
+      const left = deadline - performance.now();
+      if (left <= 0) return false;
+      Atomics.wait(this.#words, STATE, state, left);
+      state = Atomics.load(this.#words, STATE);
+    }
+    return true;
+  }
+}

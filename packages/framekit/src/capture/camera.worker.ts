@@ -1,0 +1,27 @@
+// The thread of one open camera: it owns the device and fills the shared frames until it is told to stop.
+import { parentPort, workerData } from "node:worker_threads";
+import { RESULT_IO } from "../api.ts";
+import { runCameraProcess } from "../engine/camera-process.ts";
+import { FrameStore } from "../frames/frame-store.ts";
+import { runSimulatedCamera } from "../simulation/simulated-camera.ts";
+import { CameraSignal } from "./camera-signal.ts";
+import type { CameraWork } from "./open-camera.ts";
+
+const { frames, signal, source } = workerData as CameraWork;
+const store = new FrameStore(frames);
+const state = new CameraSignal(signal);
+// Told here, because the main thread may be waiting for this thread and hear nothing else.
+process.on("uncaughtException", (error) => {
+  state.ended(RESULT_IO, String(error));
+  process.exit(1);
+});
+
+const stop =
+  source.kind === "simulated"
+    ? runSimulatedCamera(source, store, state)
+    : runCameraProcess(source, store, state);
+
+parentPort!.once("message", () => {
+  stop();
+  parentPort!.close();
+});

@@ -1,0 +1,20 @@
+import type { Backend } from "./backend.ts";
+import { platformBackend } from "./engine/platform-backend.ts";
+import { DEFAULT_SCRIPT, loadScript } from "./simulation/script.ts";
+import { simulatedBackend } from "./simulation/simulated-backend.ts";
+
+/** The computer's cameras, with simulated microscopes beside or in place of them when they are asked for. */
+export function chooseBackend(option = "off"): Backend {
+  const real = platformBackend();
+  const simulation = process.env.FRAMEKIT_SIMULATION || option;
+  if (simulation === "off") return real;
+  if (simulation !== "auto") return simulatedBackend(loadScript(simulation), real.name);
+  const simulated = simulatedBackend(DEFAULT_SCRIPT, real.name);
+  return {
+    ...real,
+    scan() {
+      const found = real.scan();
+      return found.length > 0 ? found : simulated.scan();
+    },
+  };
+}

@@ -1,0 +1,70 @@
+import { spawn } from "node:child_process";
+import { type PixelFormat, RESULT_BUSY, RESULT_IO, RESULT_NO_DEVICE } from "../api.ts";
+import type { CameraSignal } from "../capture/camera-signal.ts";
+import type { FrameStore } from "../frames/frame-store.ts";
+import { frameLayout } from "../frames/layout.ts";
+
+/** A program that owns the device and writes raw frames, one after the other, to its standard output. */
+export interface CameraProcess {
+  kind: "process";
+  command: string;
+  args: string[];
+  width: number;
+  height: number;
+  pixelFormat: PixelFormat;
+}
+
+/** Reads the program's frames into the shared ones; returns its stop. */
+export function runCameraProcess(
+  source: CameraProcess,
+  frames: FrameStore,
+  signal: CameraSignal,
+): () => void {
+  const { width, height, pixelFormat } = source;
+  const { dataSize } = frameLayout(pixelFormat, width, height);
+  const child = spawn(source.command, source.args, { stdio: ["ignore", "pipe", "pipe"] });
+  let stopped = false;
+  let log = "";
+  let target = frames.claim();
+  let filled = 0;
+  let timestampMs = 0;
+
+  child.stdout.on("data", (chunk: Buffer) => {
+    signal.running();
+    for (let from = 0; from < chunk.length; ) {
+      // Raw frames carry no time. Their first bytes follow the exposure more closely than their last.
+      if (filled === 0) timestampMs = Date.now();
+      const length = Math.min(chunk.length - from, dataSize - filled);
+      target.set(chunk.subarray(from, from + length), filled);
+      from += length;
+      filled += length;
+      if (filled < dataSize) continue;
+      frames.publish({ width, height, pixelFormat, timestampMs }, dataSize);
+      target = frames.claim();
+      filled = 0;
+    }
+  });
+  child.stderr.setEncoding("utf8").on("data", (text: string) => {
+    log = (log + text).slice(-4000);
+    // The device has been opened in this mode, though a camera may be silent for a while yet.
+    if (log.includes("Input #0")) signal.running();
+  });
+  child.on("error", (error) => signal.ended(RESULT_IO, error.message));
+  child.on("close", () => (stopped ? signal.ended(0) : signal.ended(failureCode(log), lastLine(log))));
+
+  return () => {
+    stopped = true;
+    // There is nothing to finish, and a program that waits for a silent device hears nothing else.
+    child.kill("SIGKILL");
+  };
+}
+
+function failureCode(log: string): number {
+  if (/busy|in use by another|already in use/i.test(log)) return RESULT_BUSY;
+  if (/no such (device|file)|could not find|input\/output error/i.test(log)) return RESULT_NO_DEVICE;
+  return RESULT_IO;
+}
+
+function lastLine(log: string): string {
+  return log.trim().split("\n").at(-1) ?? "";
+}

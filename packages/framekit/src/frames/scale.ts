@@ -1,0 +1,51 @@
+import type { PixelFormat } from "../api.ts";
+import type { StoredFrame } from "./frame-store.ts";
+import { frameLayout } from "./layout.ts";
+
+/** Bytes that belong together, and how many pixels they cover across and down. */
+const CELLS: Record<PixelFormat, readonly (readonly [bytes: number, across: number, down: number])[]> = {
+  nv12: [
+    [1, 1, 1],
+    [2, 2, 2],
+  ],
+  i420: [
+    [1, 1, 1],
+    [1, 2, 2],
+    [1, 2, 2],
+  ],
+  yuy2: [[4, 2, 1]],
+  uyvy: [[4, 2, 1]],
+  bgra: [[4, 1, 1]],
+  rgba: [[4, 1, 1]],
+};
+
+/** The size that fits the bounds with the same shape, even as YUV needs it, and never larger than the frame. */
+export function fitSize(width: number, height: number, maxWidth: number, maxHeight: number) {
+  const factor = Math.min(1, maxWidth / width, maxHeight / height);
+  if (factor === 1) return { width, height };
+  const even = (length: number) => Math.max(2, Math.floor((length * factor) / 2) * 2);
+  return { width: even(width), height: even(height) };
+}
+
+/** A smaller copy by picking pixels: it is for looking at while the picture moves. */
+export function scaleDown(frame: StoredFrame, width: number, height: number): StoredFrame {
+  const { pixelFormat } = frame;
+  const from = frameLayout(pixelFormat, frame.width, frame.height);
+  const to = frameLayout(pixelFormat, width, height);
+  const data = new Uint8Array(to.dataSize);
+  CELLS[pixelFormat].forEach(([bytes, across, down], plane) => {
+    const columns = width / across;
+    const rows = height / down;
+    const stepX = frame.width / width;
+    const stepY = frame.height / height;
+    let target = to.planeOffsets[plane]!;
+    for (let y = 0; y < rows; y++) {
+      const row = from.planeOffsets[plane]! + Math.floor(y * stepY) * from.planeStrides[plane]!;
+      for (let x = 0; x < columns; x++) {
+        const source = row + Math.floor(x * stepX) * bytes;
+        for (let byte = 0; byte < bytes; byte++) data[target++] = frame.data[source + byte]!;
+      }
+    }
+  });
+  return { ...frame, width, height, data };
+}

@@ -1,0 +1,189 @@
+import * as api from "./api.ts";
+import type { CameraDevice, ImageControls } from "./backend.ts";
+import { OpenCamera } from "./capture/open-camera.ts";
+import { Preview } from "./capture/preview.ts";
+import { chooseBackend } from "./choose-backend.ts";
+import { toBgra } from "./frames/colour.ts";
+import type { StoredFrame } from "./frames/frame-store.ts";
+import { fitSize, scaleDown } from "./frames/scale.ts";
+
+interface OpenDevice {
+  device: CameraDevice;
+  camera: OpenCamera;
+  preview?: Preview;
+}
+
+const NO_CONTROL = { result: api.RESULT_NOT_SUPPORTED };
+
+function swapRedBlue(pixels: Uint8Array): Uint8Array {
+  for (let i = 0; i < pixels.length; i += 4) [pixels[i], pixels[i + 2]] = [pixels[i + 2]!, pixels[i]!];
+  return pixels;
+}
+
+/** The whole capture layer. It opens nothing and starts nothing until it is asked to. */
+export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.CaptureLayer {
+  const backend = chooseBackend(options.simulation);
+  let devices: CameraDevice[] = [];
+  let lastError = "";
+  /** By position in the list. */
+  const open = new Map<number, OpenDevice>();
+
+  const stop = (i: number): number => {
+    const opened = open.get(i);
+    if (!opened) return api.RESULT_OK;
+    open.delete(i);
+    if (open.size === 0) process.off("exit", stopAll);
+    if (opened.camera.stop()) return api.RESULT_OK;
+    return fail(api.RESULT_BUSY, `${opened.device.name} did not let go in time`);
+  };
+  const stopAll = () => {
+    for (const i of [...open.keys()]) stop(i);
+  };
+  const fail = (code: number, reason: string): number => {
+    lastError = reason;
+    return code;
+  };
+  const deviceAt = (i: number): CameraDevice => {
+    const device = devices[i];
+    if (!device) throw new RangeError(`There is no camera ${i}`);
+    return device;
+  };
+  const control = <T extends { result: number }>(
+    i: number,
+    refused: T,
+    work: (controls: ImageControls) => T,
+  ): T => {
+    const controls = devices[i]?.controls;
+    return controls ? work(controls) : refused;
+  };
+  /** Works on the newest frame in place. */
+  const withNewest = <T>(i: number, work: (frame: StoredFrame) => T): T | { result: number } => {
+    const camera = open.get(i)?.camera;
+    if (!camera) return { result: api.RESULT_NO_DEVICE };
+    if (camera.lost) return { result: fail(camera.lost, camera.reason) };
+    return camera.frames.use(camera.frames.newest, work) ?? { result: api.RESULT_NO };
+  };
+  const grab = (frame: StoredFrame) => {
+    const { width, height, pixelFormat, sequence, timestampMs } = frame;
+    const data = toBgra(frame.data, width, height, pixelFormat);
+    return {
+      result: api.RESULT_OK,
+      data,
+      width,
+      height,
+      bytesPerRow: width * 4,
+      pixelFormat: "bgra" as const,
+      sequence,
+      timestampMs,
+    };
+  };
+
+  return {
+    RESULT_NO: api.RESULT_NO,
+    STATUS_AUTHORIZED: api.STATUS_AUTHORIZED,
+    VIDEOPROCAMP_BRIGHTNESS: 0,
+    VIDEOPROCAMP_CONTRAST: 1,
+    VIDEOPROCAMP_HUE: 2,
+    VIDEOPROCAMP_SATURATION: 3,
+    VIDEOPROCAMP_SHARPNESS: 4,
+    VIDEOPROCAMP_GAMMA: 5,
+    VIDEOPROCAMP_COLORENABLE: 6,
+    VIDEOPROCAMP_WHITEBALANCE: 7,
+    VIDEOPROCAMP_BACKLIGHTCOMPENSATION: 8,
+    VIDEOPROCAMP_GAIN: 9,
+
+    // The engine comes with the layer and with the system: there is no library to load.
+    loadCameraBackend: () => true,
+    cameraInitialize() {
+      // Positions may change, so nothing that is open may go on under an old one.
+      stopAll();
+      devices = backend.scan();
+      return api.RESULT_OK;
+    },
+    cameraBackend: () => backend.name,
+    cameraLoadPath: () => backend.path,
+    getLastError: () => lastError,
+    // JPEG pictures are decoded inside the layer, whatever libraries the computer has.
+    loadTurboJpeg: () => backend.decodesJpeg,
+
+    cameraDevicesCount: () => devices.length,
+    cameraDeviceUniqueId: (i) => deviceAt(i).uniqueId,
+    cameraDeviceModelId: (i) => deviceAt(i).modelId,
+    cameraDeviceName: (i) => deviceAt(i).name,
+    cameraDeviceType: (i) => deviceAt(i).type,
+    cameraDeviceFormats: (i) => deviceAt(i).formats(),
+    cameraHasVideoCaptureAuth: () => (backend.authorized ? api.STATUS_AUTHORIZED : 0),
+    cameraAskVideoCaptureAuth() {
+      // The system itself asks the user when the camera is opened.
+    },
+
+    cameraStartCapture(i, width, height, formatIndex, nativeOutput) {
+      stop(i);
+      const device = deviceAt(i);
+      const modes = device.formats();
+      const asked = modes[formatIndex];
+      const fits = (mode?: api.DeviceFormat) => mode?.width === width && mode.height === height;
+      const mode = fits(asked) ? asked : modes.find(fits);
+      if (!mode) return fail(api.RESULT_NOT_SUPPORTED, `${device.name} has no mode of ${width}x${height}`);
+      const output = device.output(mode, nativeOutput);
+      if (typeof output === "number") return fail(output, `${device.name} refused ${mode.type}`);
+      const camera = OpenCamera.start(output);
+      if (open.size === 0) process.on("exit", stopAll);
+      open.set(i, { device, camera });
+      if (!camera.lost) return api.RESULT_OK;
+      const code = fail(camera.lost, camera.reason);
+      stop(i);
+      return code;
+    },
+    cameraStopCapture: stop,
+    cameraFrameInfo: (i) => open.get(i)?.camera.info,
+
+    cameraPreviewStart(i, maxWidth, maxHeight, fps, slots) {
+      const opened = open.get(i);
+      if (!opened) return fail(api.RESULT_NO_DEVICE, `Camera ${i} is not open`);
+      opened.preview = new Preview(opened.camera.frames, maxWidth, maxHeight, fps, slots);
+      return api.RESULT_OK;
+    },
+    cameraPreviewIsDirect: () => [...open.values()].some(({ preview }) => preview?.isDirect),
+    cameraPreviewStop(i) {
+      const opened = open.get(i);
+      if (opened) opened.preview = undefined;
+      return api.RESULT_OK;
+    },
+    cameraPreviewGetLatest(i, afterSequence, destination) {
+      const opened = open.get(i);
+      if (!opened?.preview) return { result: api.RESULT_NO_DEVICE };
+      const { camera, preview } = opened;
+      if (camera.lost) return { result: fail(camera.lost, camera.reason), ...preview.counters() };
+      return preview.latest(afterSequence, destination);
+    },
+    cameraPreviewReleaseDirectSlot(i, slot, sequence) {
+      open.get(i)?.preview?.release(slot, sequence);
+      return api.RESULT_OK;
+    },
+    cameraPreviewReleaseAllDirectSlots(i) {
+      open.get(i)?.preview?.releaseAll();
+      return api.RESULT_OK;
+    },
+    cameraGrabFrameRgba: (i, maxWidth, maxHeight) =>
+      withNewest(i, (frame) => {
+        const { width, height } = fitSize(frame.width, frame.height, maxWidth, maxHeight);
+        const { data, ...grabbed } = grab(width === frame.width ? frame : scaleDown(frame, width, height));
+        return { ...grabbed, data: swapRedBlue(data), pixelFormat: "rgba" as const };
+      }),
+    cameraPreviewGetLatestQualityFrame: (i, lastSequence) =>
+      withNewest(i, (frame) => (frame.sequence > lastSequence ? grab(frame) : { result: api.RESULT_NO })),
+    cameraGrabFrame: (i) => withNewest(i, grab),
+
+    cameraButtonPressed: (i) => (devices[i]?.buttonDownSince?.() ? 1 : 0),
+    cameraButtonTimestamp: (i) => devices[i]?.buttonDownSince?.() ?? 0,
+
+    cameraHasVideoProcAmp: () => [...open.values()].some(({ device }) => device.controls),
+    cameraVideoProcAmpRange: (i, property) =>
+      control(i, { ...NO_CONTROL, min: 0, max: 0, step: 0, default: 0, caps: 0 }, (c) => c.range(property)),
+    cameraVideoProcAmpGet: (i, property) =>
+      control(i, { ...NO_CONTROL, value: 0, flags: 0 }, (c) => c.get(property)),
+    cameraVideoProcAmpSet: (i, property, value, flags) =>
+      control(i, NO_CONTROL, (c) => c.set(property, value, flags)),
+  };
+}

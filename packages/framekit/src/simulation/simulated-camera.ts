@@ -1,0 +1,55 @@
+import { type PixelFormat, RESULT_IO, RESULT_NO_DEVICE } from "../api.ts";
+import type { CameraSignal } from "../capture/camera-signal.ts";
+import type { FrameStore } from "../frames/frame-store.ts";
+import { type Look, MovingPicture } from "./moving-picture.ts";
+import { activeEvent, type SimulationEvent } from "./script.ts";
+
+export interface SimulatedSource {
+  kind: "simulated";
+  width: number;
+  height: number;
+  frameRate: number;
+  pixelFormat: PixelFormat;
+  finger: number;
+  events: SimulationEvent[];
+  /** The wall clock at the start, which the script's times count from. */
+  startedAt: number;
+}
+
+const LOOKS: readonly Exclude<Look, "clear">[] = ["dark", "blurred", "glaring"];
+
+/** Plays a simulated microscope into the shared frames; returns its stop. */
+export function runSimulatedCamera(
+  source: SimulatedSource,
+  frames: FrameStore,
+  signal: CameraSignal,
+): () => void {
+  signal.running();
+  const { width, height, pixelFormat, events } = source;
+  const picture = new MovingPicture(width, height, pixelFormat, source.finger);
+  const interval = 1000 / (source.frameRate || 30);
+  let due = performance.now();
+  let timer: NodeJS.Timeout;
+
+  const end = (code: number) => {
+    clearTimeout(timer);
+    signal.ended(code);
+  };
+  const tick = () => {
+    const timestampMs = Date.now();
+    const seconds = (timestampMs - source.startedAt) / 1000;
+    if (activeEvent(events, "unplug", seconds)) return end(RESULT_NO_DEVICE);
+    if (activeEvent(events, "fail", seconds)) {
+      frames.drop(RESULT_IO);
+    } else if (!activeEvent(events, "stall", seconds)) {
+      const look = LOOKS.find((name) => activeEvent(events, name, seconds)) ?? "clear";
+      const length = picture.draw(frames.claim(), seconds, look);
+      frames.publish({ width, height, pixelFormat, timestampMs }, length);
+    }
+    // A sensor keeps its beat, and after a pause it does not make up for what it missed.
+    due = Math.max(due + interval, performance.now() - interval);
+    timer = setTimeout(tick, due - performance.now());
+  };
+  timer = setTimeout(tick, 0);
+  return () => end(0);
+}

@@ -1,0 +1,5 @@
+import { DEPLOYMENT } from "../deployment.ts";
+
+export const { supportAddress } = DEPLOYMENT;
+/** The only markup in the texts. */
+export const supportLink = `<a href="mailto:${supportAddress}">${supportAddress}</a>`;

@@ -1,5 +1,15 @@
 export * from "./api.ts";
 export { type FrameDescription, FrameStore, type StoredFrame } from "./frames/frame-store.ts";
 export { type FrameLayout, frameLayout } from "./frames/layout.ts";
+export {
+  encodeJpegFromBgra,
+  fulfillCaptureWorkerJpegEncode,
+  type JpegEncodeRequest,
+  type JpegEncodeResult,
+} from "./jpeg/encode.ts";
+export { imageCodec } from "./jpeg/image-codec.ts";
+export { readJpegSize } from "./jpeg/segments.ts";
 export { resolveKnownCameraDeviceName } from "./known-cameras.ts";
 export { openCaptureLayer } from "./layer.ts";
+export { type RawPixelFormat, rawFrameToRgba, usesBt709 } from "./pixels/raw-frame.ts";
+export { mirrorRgba, swapRedBlueRgbaInPlace } from "./pixels/rgba.ts";

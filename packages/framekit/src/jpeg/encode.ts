@@ -1,9 +1,9 @@
 import type { Transferable } from "node:worker_threads";
-import type { ImageCodec } from "./image-codec.ts";
+import type { ImageCodec } from "../api.ts";
 
 /** The JPEG of packed BGRA pixels; the pixels stay as they are and must not change until it is there. */
 export async function encodeJpegFromBgra(
-  codec: Pick<ImageCodec, "jpegFromBgra">,
+  codec: ImageCodec,
   pixels: Uint8Array,
   width: number,
   height: number,
@@ -13,7 +13,7 @@ export async function encodeJpegFromBgra(
     throw new RangeError(
       `${width} x ${height} pixels take ${width * height * 4} bytes, not ${pixels.length}`,
     );
-  const jpeg = await codec.jpegFromBgra(pixels, width, height, quality);
+  const jpeg = await codec.encodeJpeg(pixels, width, height, quality);
   if (jpeg.length === 0) throw new Error("The image codec returned an empty JPEG");
   return jpeg;
 }

@@ -1,11 +1,5 @@
 import sharp from "sharp";
 
-/** Turns pictures into JPEG and back, on threads of its own: the caller's loop goes on meanwhile. */
-export interface ImageCodec {
-  jpegFromBgra(pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array>;
-  bgraFromJpeg(jpeg: Uint8Array): Promise<{ width: number; height: number; pixels: Uint8Array }>;
-}
-
 type Rows = [[number, number, number], [number, number, number], [number, number, number]];
 const SWAP_RED_BLUE: Rows = [
   [0, 0, 1],
@@ -13,8 +7,9 @@ const SWAP_RED_BLUE: Rows = [
   [1, 0, 0],
 ];
 
-export const imageCodec: ImageCodec = {
-  jpegFromBgra: (pixels, width, height, quality) =>
+/** Turns pictures into JPEG and back on threads of its own: the caller's loop goes on meanwhile. */
+export const imageCodec = {
+  encodeJpeg: (pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array> =>
     sharp(pixels, { raw: { width, height, channels: 4 } })
       .removeAlpha()
       .recomb(SWAP_RED_BLUE)
@@ -27,7 +22,8 @@ export const imageCodec: ImageCodec = {
       })
       .toBuffer(),
 
-  async bgraFromJpeg(jpeg) {
+  /** Packed BGRA, alpha 255. */
+  async decodeJpeg(jpeg: Uint8Array): Promise<{ width: number; height: number; pixels: Uint8Array }> {
     const { data, info } = await sharp(jpeg)
       .toColourspace("srgb")
       .recomb(SWAP_RED_BLUE)

@@ -27,7 +27,7 @@ describe("the image codec", () => {
     const pixels = redAndBlue(34, 18);
     const jpeg = await encode(pixels, 34, 18, 98);
     expect(readJpegSize(jpeg)).toEqual({ width: 34, height: 18 });
-    const decoded = await imageCodec.bgraFromJpeg(jpeg);
+    const decoded = await imageCodec.decodeJpeg(jpeg);
     expect(decoded).toMatchObject({ width: 34, height: 18 });
     expect(decoded.pixels).toHaveLength(pixels.length);
     const furthest = pixels.reduce(

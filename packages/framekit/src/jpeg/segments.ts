@@ -1,8 +1,9 @@
-/** One piece of a JPEG's header: bytes `start` to `end`, the marker and its length included. */
+/** One piece of a JPEG's header: bytes `start` to `end`, its marker and length included; `data` without them. */
 export interface JpegSegment {
   marker: number;
   start: number;
   end: number;
+  data: Uint8Array;
 }
 
 const SOI = 0xd8;
@@ -10,7 +11,7 @@ const SOS = 0xda;
 
 /** The segments between the start of the file and the compressed picture; stops where the header is damaged. */
 export function* jpegSegments(jpeg: Uint8Array): Generator<JpegSegment> {
-  if (jpeg[0] !== 0xff || jpeg[1] !== SOI) return;
+  if (!isJpeg(jpeg)) return;
   let start = 2;
   while (jpeg[start] === 0xff) {
     let at = start + 1;
@@ -20,20 +21,22 @@ export function* jpegSegments(jpeg: Uint8Array): Generator<JpegSegment> {
     if (marker === undefined || marker === SOS || at + 3 > jpeg.length) return;
     const end = at + 1 + uint16(jpeg, at + 1);
     if (end < at + 3 || end > jpeg.length) return;
-    yield { marker, start, end };
+    yield { marker, start, end, data: jpeg.subarray(at + 3, end) };
     start = end;
   }
 }
 
+export function isJpeg(bytes: Uint8Array): boolean {
+  return bytes[0] === 0xff && bytes[1] === SOI;
+}
+
 /** A picture's size, read from the header without decoding it. */
 export function readJpegSize(jpeg: Uint8Array): { width: number; height: number } | undefined {
-  for (const { marker, end, start } of jpegSegments(jpeg)) {
+  for (const { marker, data } of jpegSegments(jpeg)) {
     // The frame headers of all JPEG processes; the three left out are tables.
     if (marker < 0xc0 || marker > 0xcf || marker === 0xc4 || marker === 0xc8 || marker === 0xcc) continue;
-    const fields = jpeg.subarray(start, end);
-    const at = fields.indexOf(marker) + 4;
-    const height = uint16(fields, at);
-    const width = uint16(fields, at + 2);
+    const height = uint16(data, 1);
+    const width = uint16(data, 3);
     return width > 0 && height > 0 ? { width, height } : undefined;
   }
   return undefined;

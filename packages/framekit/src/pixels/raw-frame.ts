@@ -1,5 +1,6 @@
-/** The uncompressed formats in which cameras and decoders hand over a picture. */
-export type RawPixelFormat = "rgba" | "bgra" | "rgb" | "nv12" | "yuy2" | "uyvy" | "i420";
+import type { PixelFormat } from "../api.ts";
+
+export type RawPixelFormat = PixelFormat | "rgb";
 
 /** Where the planes of a YUV frame lie, when they do not follow each other without a gap. */
 export interface PlaneLayout {

@@ -1,9 +1,10 @@
 // Bundles the program into dist/: the main process with its threads and child processes, and the page.
 // A file named *.worker.ts or *.process.ts runs beside the main process and becomes a bundle of its own.
-import { cp, mkdir, readdir } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
+import { buildPage } from "./build-page.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const dist = join(root, "dist");
@@ -20,7 +21,6 @@ async function besideMain() {
 }
 
 export async function buildAll() {
-  await mkdir(join(dist, "page"), { recursive: true });
   const common = { absWorkingDir: root, bundle: true, sourcemap: "linked", logLevel: "warning" };
   await Promise.all([
     build({
@@ -36,21 +36,8 @@ export async function buildAll() {
       splitting: true,
       external: ["sharp", "ws"],
     }),
-    build({
-      ...common,
-      entryPoints: {
-        page: join(root, "src/renderer/main.ts"),
-        bridge: join(root, "src/renderer/bridge/bridge.ts"),
-      },
-      outdir: join(dist, "page"),
-      platform: "browser",
-      format: "iife",
-      target: "chrome120",
-      loader: { ".woff2": "file", ".svg": "text" },
-      assetNames: "fonts/[name]",
-    }),
+    buildPage(common),
   ]);
-  await cp(join(root, "src/renderer/index.html"), join(dist, "page/index.html"));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

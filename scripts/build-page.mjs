@@ -1,0 +1,63 @@
+// Builds the page into dist/page/: script and styles, the fonts and icons that they use, and the licence notices.
+import { cp, mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const source = join(root, "src/renderer");
+const target = join(root, "dist/page");
+const packageFolder = (name) => join(root, "node_modules", name);
+
+/** The icons that markup and code refer to as "#icon-NAME", as one hidden drawing inside the page. */
+async function iconSprite(...texts) {
+  const names = new Set(texts.flatMap((text) => [...text.matchAll(/#icon-([a-z0-9-]+)/g)].map((m) => m[1])));
+  const symbols = await Promise.all(
+    [...names].sort().map(async (name) => {
+      const svg = await readFile(join(packageFolder("lucide-static"), "icons", `${name}.svg`), "utf8");
+      const shapes = svg.slice(svg.indexOf(">", svg.indexOf("<svg")) + 1, svg.lastIndexOf("</svg>"));
+      return `<symbol id="icon-${name}" viewBox="0 0 24 24">${shapes.replace(/\s+/g, " ").trim()}</symbol>`;
+    }),
+  );
+  return `<svg hidden>\n${symbols.join("\n")}\n</svg>`;
+}
+
+async function dependencyNotices() {
+  const { dependencies } = JSON.parse(await readFile(join(root, "package.json"), "utf8"));
+  const inPage = ["@fontsource/ibm-plex-mono", "@fontsource/ibm-plex-sans", "lucide-static"];
+  const notices = await Promise.all(
+    [...Object.keys(dependencies), ...inPage].sort().map(async (name) => {
+      const about = JSON.parse(await readFile(join(packageFolder(name), "package.json"), "utf8"));
+      const text = await readFile(join(packageFolder(name), "LICENSE"), "utf8");
+      return `${name} ${about.version}: ${about.license}\n\n${text.trim()}\n`;
+    }),
+  );
+  return notices.join(`\n${"-".repeat(72)}\n\n`);
+}
+
+export async function buildPage(common) {
+  await build({
+    ...common,
+    entryPoints: { page: join(source, "main.ts"), bridge: join(source, "bridge/bridge.ts") },
+    outdir: target,
+    platform: "browser",
+    format: "iife",
+    target: "chrome120",
+    loader: { ".woff2": "file" },
+    assetNames: "fonts/[name]",
+  });
+  const [markup, script] = await Promise.all([
+    readFile(join(source, "index.html"), "utf8"),
+    readFile(join(target, "page.js"), "utf8"),
+  ]);
+  const sprite = await iconSprite(markup, script);
+  await mkdir(join(target, "licenses"), { recursive: true });
+  await Promise.all([
+    writeFile(
+      join(target, "index.html"),
+      markup.replace("<!-- icons -->", () => sprite),
+    ),
+    writeFile(join(target, "licenses/DEPENDENCY-NOTICES.md"), await dependencyNotices()),
+    cp(join(source, "hand-sectors.svg"), join(target, "hand-sectors.svg")),
+  ]);
+}

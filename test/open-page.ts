@@ -1,0 +1,206 @@
+import { readFile } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Browser, chromium, type Page } from "playwright-core";
+import {
+  type AppBootstrapData,
+  type AppSettings,
+  BRIDGE_MEMBERS,
+  type CameraDescriptor,
+  type IpcErrorDetails,
+  type OrbelleDesktopAPI,
+} from "../src/shared/contract/index.ts";
+
+const folder = fileURLToPath(new URL("../dist/page", import.meta.url));
+const origin = "https://page.test";
+const contentTypes: Record<string, string> = {
+  ".html": "text/html",
+  ".css": "text/css",
+  ".js": "text/javascript",
+  ".svg": "image/svg+xml",
+  ".woff2": "font/woff2",
+};
+
+type Member = keyof OrbelleDesktopAPI;
+/** What the main process would answer, by bridge member: a value, or a function of the payload that may throw. */
+export type Answers = { [M in Member]?: unknown };
+
+export const settings: AppSettings = {
+  includeWifiCameras: false,
+  autoAdvancePhotos: true,
+  autoAdvancePhotosFirstPanoramic: false,
+  bestMomentCaptureEnabled: true,
+  acquisitionCoachEnabled: true,
+  captureDelaySeconds: 0,
+  captureReviewSeconds: 3,
+  videoRecordingQualityPreset: 10,
+  videoRecordingDelaySeconds: 0,
+  videoRecordingDurationLimitSeconds: 0,
+  handsFreeShortcuts: {},
+  qualityAssessmentEnabled: false,
+  qualityAssessmentBenchmarkVersion: 1,
+  qualityAssessmentBenchmarkMaxMs: null,
+  showPreviewStats: false,
+  sectorsToShow: ["A", "B", "C", "D"],
+  language: "en",
+  uploadLastOrganizationId: null,
+  uploadLastProjectId: null,
+  uploadLastFolderId: null,
+  uploadPreferredProjectByOrganization: {},
+  uploadPreferredFolderByProject: {},
+  updateSkipVersion: null,
+  proxyMode: "system",
+  proxyUrl: null,
+  proxyUsername: null,
+  proxyBypassRules: "",
+  proxyPasswordConfigured: false,
+  lastUiMode: null,
+  lastSessionFolderPath: null,
+  defaultSessionFolder: null,
+  lastResolutionByCamera: {},
+  manualCalibrationOverrides: {},
+  cameraControls: {},
+  cameraMirroring: {},
+};
+
+export const camera: CameraDescriptor = {
+  source: "native",
+  index: 0,
+  key: "camera-1",
+  name: "Microscope",
+  deviceName: "Digital Microscope",
+  deviceId: "usb#VID_0AC8&PID_3420#1",
+  modelId: "",
+  type: "GENERIC",
+  formats: [{ width: 1600, height: 1200, frameRate: 30, type: "YUY2", formatIndex: 0 }],
+};
+
+export const bootstrap = {
+  diagnostics: { nativeDiagnostics: null, cameraScan: { hint: "", skippedDevices: [] } },
+  cameras: [] as CameraDescriptor[],
+  session: { sessionPath: "", capturesCount: 0, captures: [] },
+  appVersion: "4.2.0",
+  httpUserAgent: "",
+  config: { localMode: false, webApplicationURL: "", apiURL: "" },
+  settings,
+  auth: { authenticated: false, user: null, apiBaseUrl: "", webBaseUrl: "", useLocalLogin: false },
+  localRuntime: null,
+} as unknown as AppBootstrapData;
+
+/** A main process that says yes: settings are kept, boxes are confirmed, no device is there. */
+function usualAnswers(): Answers {
+  let stored = settings;
+  return {
+    bootstrap,
+    getPendingUpdate: null,
+    getSettings: () => stored,
+    updateSettings: (patch: Partial<AppSettings>) => {
+      stored = { ...stored, ...patch };
+      return stored;
+    },
+    saveProxySettings: () => ({ settings: stored, proxy: {}, changed: false }),
+    getDefaultSessionFolder: { defaultFolder: "/home/user/Documents/Vistrel" },
+    getQualityStatus: { requested: false, active: false, initializing: false, reason: "" },
+    getVideoRecordingStatus: { available: true, recording: false, durationMs: 0, durationLimitMs: null },
+    showConfirmDialog: true,
+    hasVideoProcAmp: false,
+    listVideoProcAmp: [],
+    listCameras: [],
+    getCameraDiagnostics: bootstrap.diagnostics,
+  };
+}
+
+export interface OpenPage {
+  page: Page;
+  /** Every request of the page so far, oldest first. */
+  calls: { member: Member; payload: unknown }[];
+  /** Changes what the main process answers from now on. */
+  answers: Answers;
+  /** Sends an event of the main process. */
+  emit(member: Member, payload: unknown): Promise<void>;
+  /** Errors that reached the page's console or its error events. */
+  problems: string[];
+}
+
+/** What the harness puts into the page, and reads there. */
+interface PageScope {
+  emitBridgeEvent(member: string, payload: unknown): void;
+  requestOfBridge(member: string, payload: unknown): Promise<unknown>;
+  OrbelleDesktopAPI: unknown;
+  document: { fonts: { ready: Promise<unknown> } };
+}
+
+let browser: Browser | undefined;
+
+export async function closeBrowser() {
+  await browser?.close();
+  browser = undefined;
+}
+
+/** Opens the built page in a browser, with a scripted main process behind its bridge. */
+export async function openPage(
+  options: { answers?: Answers; width?: number; height?: number } = {},
+): Promise<OpenPage> {
+  browser ??= await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  const page = await browser.newPage({
+    viewport: { width: options.width ?? 1520, height: options.height ?? 980 },
+  });
+  const opened: OpenPage = {
+    page,
+    calls: [],
+    answers: { ...usualAnswers(), ...options.answers },
+    emit: (member, payload) =>
+      page.evaluate(([m, p]) => (globalThis as unknown as PageScope).emitBridgeEvent(m, p), [
+        member,
+        payload,
+      ] as const),
+    problems: [],
+  };
+  page.on("pageerror", (error) => opened.problems.push(String(error)));
+  page.on("console", (line) => line.type() === "error" && opened.problems.push(line.text()));
+
+  await page.route(`${origin}/**`, async (route) => {
+    const path = new URL(route.request().url()).pathname;
+    const body = await readFile(join(folder, path)).catch(() => undefined);
+    await route.fulfill(
+      body ? { body, contentType: contentTypes[extname(path)] ?? "text/plain" } : { status: 404 },
+    );
+  });
+  await page.exposeFunction("requestOfBridge", async (member: Member, payload: unknown) => {
+    opened.calls.push({ member, payload });
+    try {
+      const answer = opened.answers[member];
+      return { ok: true, data: typeof answer === "function" ? await answer(payload) : answer };
+    } catch (error) {
+      const { message, ...details } = error as Error & IpcErrorDetails;
+      return { ok: false, error: message, details };
+    }
+  });
+  await page.addInitScript(
+    (members) => {
+      const listeners: Record<string, ((payload: unknown) => void)[]> = {};
+      const scope = globalThis as unknown as PageScope;
+      scope.emitBridgeEvent = (member: string, payload: unknown) =>
+        listeners[member]?.forEach((listener) => {
+          listener(payload);
+        });
+      scope.OrbelleDesktopAPI = Object.fromEntries(
+        members.map(([member, kind]) => [
+          member,
+          kind === "event"
+            ? (listener: (payload: unknown) => void) => {
+                listeners[member] = [...(listeners[member] ?? []), listener];
+                return () => {
+                  listeners[member] = listeners[member]!.filter((other) => other !== listener);
+                };
+              }
+            : (payload: unknown) => scope.requestOfBridge(member, payload),
+        ]),
+      );
+    },
+    Object.entries(BRIDGE_MEMBERS).map(([member, { kind }]) => [member, kind] as const),
+  );
+  await page.goto(`${origin}/index.html`);
+  await page.evaluate(() => (globalThis as unknown as PageScope).document.fonts.ready);
+  return opened;
+}

@@ -1,4 +1,5 @@
 export * from "./api.ts";
+export { captureCandidatePlan } from "./candidate-plan.ts";
 export { type FrameDescription, FrameStore, type StoredFrame } from "./frames/frame-store.ts";
 export { type FrameLayout, frameLayout } from "./frames/layout.ts";
 export {
@@ -13,3 +14,4 @@ export { resolveKnownCameraDeviceName } from "./known-cameras.ts";
 export { openCaptureLayer } from "./layer.ts";
 export { type RawPixelFormat, rawFrameToRgba, usesBt709 } from "./pixels/raw-frame.ts";
 export { mirrorRgba, swapRedBlueRgbaInPlace } from "./pixels/rgba.ts";
+export { wifiCounterDelta } from "./wifi-counters.ts";

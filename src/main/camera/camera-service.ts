@@ -1,5 +1,6 @@
 import type { CaptureLayer } from "@quillon/framekit";
 import type { ShellWindow } from "@vistrel/shell";
+import type { CalibrationList } from "../../shared/contract/calibration.ts";
 import type {
   CameraDescriptor,
   CameraFormat,
@@ -12,7 +13,19 @@ import type {
   VideoProcAmpControl,
   VideoProcAmpResult,
 } from "../../shared/contract/camera.ts";
+import type {
+  CaptureRecord,
+  CaptureRequest,
+  OpenSessionFolderResult,
+  RemoveCaptureRequest,
+  RemoveCaptureResult,
+  SaveMeasurementsRequest,
+  SessionInfo,
+  VideoRecordingStartOptions,
+  VideoRecordingStatus,
+} from "../../shared/contract/capture.ts";
 import type { EventChannel, Events } from "../../shared/contract/channels.ts";
+import { CameraCaptures } from "../capture/camera-captures.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { CameraBackend } from "./camera-backend.ts";
 import { CameraEvents } from "./camera-events.ts";
@@ -65,6 +78,9 @@ export class CameraService implements CaptureCamera {
   readonly snapshotButton = new SnapshotButton(this);
   readonly producer = new PreviewProducer(this);
   readonly transport = new PreviewTransport(this);
+  readonly capture = new CameraCaptures(this);
+  readonly wifiSource = null;
+  readonly gscope = null;
   #disposed = false;
 
   constructor(options: CameraServiceOptions) {
@@ -120,6 +136,45 @@ export class CameraService implements CaptureCamera {
     this.events.send(channel, payload);
   }
 
+  listCalibrations(): CalibrationList {
+    return this.magnification.listCalibrations();
+  }
+
+  capturePhoto(request: CaptureRequest): Promise<CaptureRecord> {
+    return this.capture.photos.capturePhoto(request);
+  }
+  async startVideoRecording(options?: VideoRecordingStartOptions): Promise<VideoRecordingStatus> {
+    return this.capture.video.startVideoRecording(options);
+  }
+  stopVideoRecording(automatically?: boolean, reason?: string): VideoRecordingStatus {
+    return this.capture.video.stopVideoRecording(automatically, reason);
+  }
+  videoRecordingStatus(): VideoRecordingStatus {
+    return this.capture.video.videoRecordingStatus();
+  }
+  saveCaptureMeasurements(request: SaveMeasurementsRequest): Promise<CaptureRecord> {
+    return this.capture.measurements.saveCaptureMeasurements(request);
+  }
+  removeCapture(request?: RemoveCaptureRequest): Promise<RemoveCaptureResult> {
+    return this.capture.sessions.removeCapture(request);
+  }
+  /** The session's own records, not copies. */
+  capturesList(): CaptureRecord[] {
+    return this.capture.sessions.sessionInfo().captures;
+  }
+  sessionInfo(): SessionInfo {
+    return this.capture.sessions.sessionInfo();
+  }
+  startNewSession(): SessionInfo {
+    return this.capture.sessions.startNewSession();
+  }
+  openSessionFolder(): Promise<OpenSessionFolderResult> {
+    return this.capture.sessions.openSessionFolder();
+  }
+  openExistingSessionFolder(): Promise<SessionInfo> {
+    return this.capture.sessions.openExistingSessionFolder();
+  }
+
   hasVideoProcAmp(): boolean {
     return this.imageControls.hasVideoProcAmp();
   }
@@ -150,6 +205,7 @@ export class CameraService implements CaptureCamera {
     const { open, loop } = this;
     open.beginCameraOperation();
     const { selectedCamera: camera, selectedFormat: format } = open;
+    this.capture.stopVideoRecordingForCameraShutdown();
     loop.previewPaused = false;
     loop.stopFrameLoop();
     if (camera) {
@@ -214,6 +270,7 @@ export class CameraService implements CaptureCamera {
     const steps = [
       () => this.stopCamera(),
       () => this.transport.closeIpcPreviewPort(),
+      () => this.capture.dispose(),
       () => this.vendor.dispose(),
     ];
     const endings = await Promise.allSettled(steps.map(async (step) => step()));
@@ -248,7 +305,7 @@ export class CameraService implements CaptureCamera {
       wifi: { discovery: null, capture: null, recording: null },
       nativeDiagnostics: this.nativeDiagnostics,
       vendor: this.vendor.diagnosticsState(),
-      sessionPath: "",
+      sessionPath: this.capture.sessionPath,
       cameraScan: this.listing.lastCameraScanDiagnostics,
       preview: {
         targetFps: producer.previewTargetFps,

@@ -4,6 +4,7 @@ import { createLogger, describeError } from "../foundation/app-logger.ts";
 import type { CameraBackend } from "./camera-backend.ts";
 import type { CameraEvents } from "./camera-events.ts";
 import { buildCameraFormatAttemptPlan, type CameraStartAttempt } from "./camera-format-selection.ts";
+import type { CaptureShutdown } from "./capture-access.ts";
 import type { FirstFrameDeadline } from "./first-frame-deadline.ts";
 import type { FrameLoop } from "./frame-loop.ts";
 import type { OpenCamera } from "./open-camera.ts";
@@ -40,6 +41,7 @@ interface Needs {
   readonly progress: ProducerProgress;
   readonly firstFrame: FirstFrameDeadline;
   readonly loop: FrameLoop;
+  readonly capture: Pick<CaptureShutdown, "stopVideoRecordingForCameraShutdown">;
 }
 
 /** Starts the selected camera, trying its delivery paths in order, and restarts it once on the compatible one. */
@@ -130,6 +132,7 @@ export class CameraStart {
       "cameraStatusRecovering",
     );
     log.warn("Starting runtime camera recovery through BGRA", details);
+    this.#camera.capture.stopVideoRecordingForCameraShutdown();
     let result: number;
     try {
       result = this.applyCameraFormat(open.selectedFormat, {

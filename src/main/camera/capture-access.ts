@@ -1,7 +1,9 @@
 import type { CaptureLayer } from "@quillon/framekit";
 import type { ShellWindow } from "@vistrel/shell";
+import type { CalibrationList } from "../../shared/contract/calibration.ts";
 import type { CameraDescriptor, CameraFormat, VideoProcAmpResult } from "../../shared/contract/camera.ts";
 import type { EventChannel, Events } from "../../shared/contract/channels.ts";
+import type { GScopeControlState, GScopeReader, WifiSource } from "../capture/microscope-sources.ts";
 import type { CameraApp, CameraSettings } from "./camera-service-options.ts";
 
 /**
@@ -26,12 +28,19 @@ export interface CaptureCamera {
   /** JSON text of the `MagnificationPayload` last sent to the page; null when none was. */
   readonly lastMagnificationPayload: string | null;
 
+  /** Null while the program speaks to no Wi-Fi microscopes. */
+  readonly wifiSource: WifiSource | null;
+  /** Null while the program speaks to no Smart G-Scope. */
+  readonly gscope: GScopeReader | null;
+
   hasNativePreviewProducer(): boolean;
   /** True on the backends that hand the camera's own pixel format through. */
   supportsNativeCameraOutput(): boolean;
   hasVideoProcAmp(): boolean;
   videoProcAmpGet(deviceIndex: number, property: number): VideoProcAmpResult;
-  refreshMagnification(): void;
+  /** With a sample, the page's scale rests on that very reading. */
+  refreshMagnification(sample?: GScopeControlState): void;
+  listCalibrations(): CalibrationList;
   send<Channel extends EventChannel>(channel: Channel, payload: Events[Channel]): void;
 }
 

@@ -15,26 +15,10 @@ export interface CaptureJob {
   payload: CaptureMetadata;
 }
 
-/** The thread asks the main process to encode; the pixels change hands and come back after a failure. */
-export interface JpegEncodeRequest {
-  type: "encode-jpeg";
-  id: number;
-  requestId: number;
-  width: number;
-  height: number;
-  quality: number;
-  /** BGRA. */
-  data: Uint8Array;
-}
-
-export type JpegEncodeResult = { type: "encode-jpeg-result"; id: number; requestId: number } & (
-  | { ok: true; data: Uint8Array }
-  | { ok: false; error: string; pixels?: Uint8Array }
-);
-
 export type CaptureJobResult = { id: number } & (
   | { ok: true; capture: CaptureRecord }
   | { ok: false; error: string; errorCode: string; errorPath: string; errorSyscall: string }
 );
 
+/** Visibly free of loss, also where a capillary is one pixel wide. */
 export const JPEG_QUALITY = 98;

@@ -32,6 +32,11 @@ export function atomicWriteFilePairSync(entries: readonly WriteEntry[]): void {
   while (!steps.next().done);
 }
 
+/** Makes new and changed names in a folder outlast a power cut. */
+export function flushFolderSync(path: string): void {
+  syncDisk.flushFolder(path);
+}
+
 const lastWrites = new Map<string, Promise<void>>();
 
 /** The steps on the disk, as plain calls or as promises. */

@@ -1,0 +1,108 @@
+import type { CaptureCamera } from "../camera/capture-access.ts";
+import { createLogger } from "../foundation/app-logger.ts";
+import type { CaptureCandidate, EncodedCaptureFrame, RawCaptureFrame } from "./capture-frame.ts";
+
+export type FrameCamera = Pick<
+  CaptureCamera,
+  | "native"
+  | "selectedCamera"
+  | "selectedFormat"
+  | "previewDirectViews"
+  | "hasNativePreviewProducer"
+  | "supportsNativeCameraOutput"
+>;
+
+const log = createLogger("camera-service");
+
+const YUV_TYPES = ["NV12", "YUY2", "UYVY"];
+const JPEG_TYPES = ["MJPG", "MJPEG", "JPEG"];
+
+/** Reads full-size frames of the open camera for a photo. Every frame is the caller's own copy. */
+export class CaptureFrames {
+  readonly #camera: FrameCamera;
+
+  constructor(camera: FrameCamera) {
+    this.#camera = camera;
+  }
+
+  /** The newest preview frame, when it has the colours and the size of a photo. */
+  resolvePreviewCaptureFrame(): RawCaptureFrame | null {
+    const camera = this.#camera;
+    const { selectedCamera, native } = camera;
+    if (!selectedCamera || !camera.hasNativePreviewProducer()) return null;
+    // A photo never pins one of the slots that the producer has been lent.
+    if (camera.previewDirectViews.length > 0) return null;
+    // These reach the preview as YUV; the grab converts them once, so do not copy them here in vain.
+    if (camera.supportsNativeCameraOutput() && YUV_TYPES.includes(this.#formatType())) return null;
+    const read = native.cameraPreviewGetLatest?.(selectedCamera.index, 0);
+    if (read?.result !== 0 || (read.pixelFormat !== "bgra" && read.pixelFormat !== "rgba")) return null;
+    return packedFrame(read, read.pixelFormat);
+  }
+
+  /** A frame grabbed on demand. */
+  resolveDirectCaptureFrame(): RawCaptureFrame | null {
+    const { selectedCamera, native } = this.#camera;
+    if (!selectedCamera) return null;
+    const grab = native.cameraGrabFrame(selectedCamera.index);
+    if (grab?.result !== 0) return null;
+    return packedFrame(grab, grab.pixelFormat === "bgra" ? "bgra" : "rgb");
+  }
+
+  /** The JPEG that the camera itself made. */
+  resolveEncodedCaptureFrame(): EncodedCaptureFrame | null {
+    const { selectedCamera, native } = this.#camera;
+    if (!selectedCamera || !JPEG_TYPES.includes(this.#formatType())) return null;
+    const grab = native.cameraGrabEncodedFrame?.(selectedCamera.index);
+    if (grab?.result !== 0 || grab.mimeType !== "image/jpeg" || !grab.data) return null;
+    const { mimeType, data } = grab;
+    const width = Math.trunc(Number(grab.width));
+    const height = Math.trunc(Number(grab.height));
+    if (!(width > 0 && height > 0 && data.length >= 4 && data[0] === 0xff && data[1] === 0xd8)) return null;
+    const frame: EncodedCaptureFrame = { width, height, mimeType, data };
+    if (Number.isFinite(grab.sequence)) frame.sequence = Math.trunc(grab.sequence!);
+    if (Number.isFinite(grab.timestampMs)) frame.timestampMs = grab.timestampMs!;
+    return frame;
+  }
+
+  resolveCaptureFrame(): RawCaptureFrame | null {
+    return this.resolvePreviewCaptureFrame() ?? this.resolveDirectCaptureFrame();
+  }
+
+  resolveCaptureCandidate(canPreserveNativeJpeg: boolean, offsetMs: number): CaptureCandidate | null {
+    const encoded = canPreserveNativeJpeg ? this.resolveEncodedCaptureFrame() : null;
+    if (encoded) {
+      const scoringFrame = this.resolveDirectCaptureFrame();
+      if (scoringFrame?.width === encoded.width && scoringFrame.height === encoded.height)
+        return { frame: encoded, scoringFrame, offsetMs };
+      log.debug("Native JPEG candidate did not have a matching scoring frame; using a raw candidate", {
+        encodedWidth: encoded.width,
+        encodedHeight: encoded.height,
+        scoringWidth: scoringFrame?.width ?? 0,
+        scoringHeight: scoringFrame?.height ?? 0,
+      });
+    }
+    const frame = this.resolveCaptureFrame();
+    return frame && { frame, scoringFrame: frame, offsetMs };
+  }
+
+  #formatType(): string {
+    return (this.#camera.selectedFormat?.type ?? "").trim().toUpperCase();
+  }
+}
+
+interface PackedRead {
+  data?: Uint8Array;
+  width?: number;
+  height?: number;
+  bytesPerRow?: number;
+}
+
+function packedFrame(read: PackedRead, pixelFormat: RawCaptureFrame["pixelFormat"]): RawCaptureFrame | null {
+  const width = Math.trunc(Number(read.width));
+  const height = Math.trunc(Number(read.height));
+  const bytesPerRow = Math.trunc(Number(read.bytesPerRow));
+  const bytesPerPixel = pixelFormat === "rgb" ? 3 : 4;
+  if (!read.data || !(width > 0 && height > 0 && bytesPerRow >= width * bytesPerPixel)) return null;
+  if (read.data.length < bytesPerRow * height) return null;
+  return { width, height, bytesPerRow, pixelFormat, data: read.data };
+}

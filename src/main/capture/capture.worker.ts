@@ -1,0 +1,67 @@
+// The thread that turns photos into files, away from the main loop.
+import { isMainThread, parentPort } from "node:worker_threads";
+import {
+  encodeJpegFromBgra,
+  imageCodec,
+  type JpegEncodeRequest,
+  type JpegEncodeResult,
+  swapRedBlueRgbaInPlace,
+} from "@quillon/framekit";
+import { type CaptureJob, type CaptureJobResult, JPEG_QUALITY } from "./capture-job.ts";
+import { processCapture } from "./process-capture.ts";
+
+if (isMainThread || !parentPort) throw new Error("capture-worker must run in worker thread");
+const port = parentPort;
+
+const pendingJpegEncodes = new Map<number, (result: JpegEncodeResult) => void>();
+let nextJpegEncodeRequestId = 0;
+
+port.on("message", (message: CaptureJob | JpegEncodeResult) => {
+  if (!("type" in message)) return void answer(message);
+  pendingJpegEncodes.get(message.requestId)?.(message);
+  pendingJpegEncodes.delete(message.requestId);
+});
+
+async function answer(job: CaptureJob): Promise<void> {
+  let result: CaptureJobResult;
+  try {
+    const capture = await processCapture(job, (rgba, width, height) =>
+      encodeJpeg(job.id, rgba, width, height),
+    );
+    result = { id: job.id, ok: true, capture };
+  } catch (error) {
+    const { message, code, path, syscall } = Object(error);
+    result = {
+      id: job.id,
+      ok: false,
+      error: textOf(message) || String(error),
+      errorCode: textOf(code),
+      errorPath: textOf(path),
+      errorSyscall: textOf(syscall),
+    };
+  }
+  port.postMessage(result);
+}
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+
+/** Lets the main process encode, where the shell's codec is; without it the thread does so itself. */
+async function encodeJpeg(id: number, rgba: Uint8Array, width: number, height: number): Promise<Uint8Array> {
+  const requestId = ++nextJpegEncodeRequestId;
+  swapRedBlueRgbaInPlace(rgba, width, height);
+  const request: JpegEncodeRequest = {
+    type: "encode-jpeg",
+    id,
+    requestId,
+    width,
+    height,
+    quality: JPEG_QUALITY,
+    data: rgba,
+  };
+  const result = await new Promise<JpegEncodeResult>((resolve) => {
+    pendingJpegEncodes.set(requestId, resolve);
+    port.postMessage(request, [rgba.buffer as ArrayBuffer]);
+  });
+  if (result.ok) return result.data;
+  return encodeJpegFromBgra(imageCodec, result.pixels, width, height, JPEG_QUALITY);
+}

@@ -13,10 +13,10 @@ export interface CameraDevice {
   modelId: string;
   name: string;
   type: string;
-  /** Its modes. Throws when the device cannot be asked. */
-  formats(): DeviceFormat[];
-  /** What to run for this mode, or the negative code of a refusal. */
-  output(format: DeviceFormat, nativeOutput: boolean): CameraOutput | number;
+  /** Its modes, the same ones at every call. Throws when the device cannot be asked. */
+  formats(): readonly DeviceFormat[];
+  /** What to run for the mode at this position, or the negative code of a refusal. */
+  output(formatIndex: number, nativeOutput: boolean): CameraOutput | number;
   controls?: ImageControls;
   /** When the snapshot button went down, or 0 while it is up. */
   buttonDownSince?(): number;

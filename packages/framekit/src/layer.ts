@@ -3,9 +3,11 @@ import type { CameraDevice, ImageControls } from "./backend.ts";
 import { OpenCamera } from "./capture/open-camera.ts";
 import { Preview } from "./capture/preview.ts";
 import { chooseBackend } from "./choose-backend.ts";
-import { toBgra } from "./frames/colour.ts";
 import type { StoredFrame } from "./frames/frame-store.ts";
-import { fitSize, scaleDown } from "./frames/scale.ts";
+import { frameLayout } from "./frames/layout.ts";
+import { scaleToFit } from "./frames/scale.ts";
+import { rawFrameToRgba } from "./pixels/raw-frame.ts";
+import { swapRedBlueRgbaInPlace } from "./pixels/rgba.ts";
 
 interface OpenDevice {
   device: CameraDevice;
@@ -14,11 +16,6 @@ interface OpenDevice {
 }
 
 const NO_CONTROL = { result: api.RESULT_NOT_SUPPORTED };
-
-function swapRedBlue(pixels: Uint8Array): Uint8Array {
-  for (let i = 0; i < pixels.length; i += 4) [pixels[i], pixels[i + 2]] = [pixels[i + 2]!, pixels[i]!];
-  return pixels;
-}
 
 /** The whole capture layer. It opens nothing and starts nothing until it is asked to. */
 export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.CaptureLayer {
@@ -63,19 +60,17 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     if (camera.lost) return { result: fail(camera.lost, camera.reason) };
     return camera.frames.use(camera.frames.newest, work) ?? { result: api.RESULT_NO };
   };
-  const grab = (frame: StoredFrame) => {
-    const { width, height, pixelFormat, sequence, timestampMs } = frame;
-    const data = toBgra(frame.data, width, height, pixelFormat);
-    return {
-      result: api.RESULT_OK,
-      data,
-      width,
-      height,
-      bytesPerRow: width * 4,
-      pixelFormat: "bgra" as const,
-      sequence,
-      timestampMs,
-    };
+  const grabRgba = (frame: StoredFrame) => {
+    const { width, height, sequence, timestampMs } = frame;
+    const { bytesPerRow } = frameLayout(frame.pixelFormat, width, height);
+    const data = rawFrameToRgba(frame.data, width, height, bytesPerRow, frame.pixelFormat);
+    const pixelFormat = "rgba" as const;
+    return { result: 0, data, width, height, bytesPerRow: width * 4, pixelFormat, sequence, timestampMs };
+  };
+  const grabBgra = (frame: StoredFrame) => {
+    const grabbed = grabRgba(frame);
+    swapRedBlueRgbaInPlace(grabbed.data, grabbed.width, grabbed.height);
+    return { ...grabbed, pixelFormat: "bgra" as const };
   };
 
   return {
@@ -97,7 +92,13 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraInitialize() {
       // Positions may change, so nothing that is open may go on under an old one.
       stopAll();
-      devices = backend.scan();
+      try {
+        devices = backend.scan();
+      } catch (error) {
+        // A computer on which cameras cannot be listed has none; the program still opens its photos.
+        devices = [];
+        fail(api.RESULT_IO, String(error));
+      }
       return api.RESULT_OK;
     },
     cameraBackend: () => backend.name,
@@ -111,7 +112,10 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraDeviceModelId: (i) => deviceAt(i).modelId,
     cameraDeviceName: (i) => deviceAt(i).name,
     cameraDeviceType: (i) => deviceAt(i).type,
-    cameraDeviceFormats: (i) => deviceAt(i).formats(),
+    cameraDeviceFormats: (i) =>
+      deviceAt(i)
+        .formats()
+        .map(({ width, height, frameRate, type }) => ({ width, height, frameRate, type })),
     cameraHasVideoCaptureAuth: () => (backend.authorized ? api.STATUS_AUTHORIZED : 0),
     cameraAskVideoCaptureAuth() {
       // The system itself asks the user when the camera is opened.
@@ -120,12 +124,13 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraStartCapture(i, width, height, formatIndex, nativeOutput) {
       stop(i);
       const device = deviceAt(i);
-      const modes = device.formats();
-      const asked = modes[formatIndex];
-      const fits = (mode?: api.DeviceFormat) => mode?.width === width && mode.height === height;
-      const mode = fits(asked) ? asked : modes.find(fits);
-      if (!mode) return fail(api.RESULT_NOT_SUPPORTED, `${device.name} has no mode of ${width}x${height}`);
-      const output = device.output(mode, nativeOutput);
+      const mode = device.formats()[formatIndex];
+      if (mode?.width !== width || mode.height !== height)
+        return fail(
+          api.RESULT_NOT_SUPPORTED,
+          `${device.name} has no mode ${formatIndex} of ${width}x${height}`,
+        );
+      const output = device.output(formatIndex, nativeOutput);
       if (typeof output === "number") return fail(output, `${device.name} refused ${mode.type}`);
       const camera = OpenCamera.start(output);
       if (open.size === 0) process.on("exit", stopAll);
@@ -166,14 +171,10 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
       return api.RESULT_OK;
     },
     cameraGrabFrameRgba: (i, maxWidth, maxHeight) =>
-      withNewest(i, (frame) => {
-        const { width, height } = fitSize(frame.width, frame.height, maxWidth, maxHeight);
-        const { data, ...grabbed } = grab(width === frame.width ? frame : scaleDown(frame, width, height));
-        return { ...grabbed, data: swapRedBlue(data), pixelFormat: "rgba" as const };
-      }),
+      withNewest(i, (frame) => grabRgba(scaleToFit(frame, maxWidth, maxHeight))),
     cameraPreviewGetLatestQualityFrame: (i, lastSequence) =>
-      withNewest(i, (frame) => (frame.sequence > lastSequence ? grab(frame) : { result: api.RESULT_NO })),
-    cameraGrabFrame: (i) => withNewest(i, grab),
+      withNewest(i, (frame) => (frame.sequence > lastSequence ? grabBgra(frame) : { result: api.RESULT_NO })),
+    cameraGrabFrame: (i) => withNewest(i, grabBgra),
 
     cameraButtonPressed: (i) => (devices[i]?.buttonDownSince?.() ? 1 : 0),
     cameraButtonTimestamp: (i) => devices[i]?.buttonDownSince?.() ?? 0,

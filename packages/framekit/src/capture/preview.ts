@@ -1,7 +1,7 @@
 import { type FrameRead, RESULT_NO } from "../api.ts";
 import type { FrameStore, StoredFrame } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
-import { fitSize, scaleDown } from "../frames/scale.ts";
+import { scaleToFit } from "../frames/scale.ts";
 
 /** Three: one on its way to the page, one that waits for it, one to fill. */
 const SLOTS = 3;
@@ -74,8 +74,7 @@ export class Preview {
   /** The frame in `target`, or in memory of its own; nothing when the camera has overwritten it meanwhile. */
   #read(sequence: number, target?: Uint8Array): StoredFrame | undefined {
     return this.#frames.use(sequence, (frame) => {
-      const { width, height } = fitSize(frame.width, frame.height, this.#maxWidth, this.#maxHeight);
-      const fitting = width === frame.width ? frame : scaleDown(frame, width, height);
+      const fitting = scaleToFit(frame, this.#maxWidth, this.#maxHeight);
       if (!target) return { ...fitting, data: fitting.data.slice() };
       if (target.length < fitting.data.length)
         throw new RangeError(`A frame of ${fitting.data.length} bytes does not fit into ${target.length}`);

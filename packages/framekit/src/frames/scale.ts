@@ -19,16 +19,17 @@ const CELLS: Record<PixelFormat, readonly (readonly [bytes: number, across: numb
   rgba: [[4, 1, 1]],
 };
 
-/** The size that fits the bounds with the same shape, even as YUV needs it, and never larger than the frame. */
-export function fitSize(width: number, height: number, maxWidth: number, maxHeight: number) {
-  const factor = Math.min(1, maxWidth / width, maxHeight / height);
-  if (factor === 1) return { width, height };
+/**
+ * The frame itself when it fits the bounds, else a smaller one of the same shape. It is made by picking pixels,
+ * which is fast and good enough for a picture that moves.
+ */
+export function scaleToFit(frame: StoredFrame, maxWidth: number, maxHeight: number): StoredFrame {
+  const factor = Math.min(maxWidth / frame.width, maxHeight / frame.height);
+  if (factor >= 1) return frame;
+  // YUV shares its colours between neighbours, so both sides stay even.
   const even = (length: number) => Math.max(2, Math.floor((length * factor) / 2) * 2);
-  return { width: even(width), height: even(height) };
-}
-
-/** A smaller copy by picking pixels: it is for looking at while the picture moves. */
-export function scaleDown(frame: StoredFrame, width: number, height: number): StoredFrame {
+  const width = even(frame.width);
+  const height = even(frame.height);
   const { pixelFormat } = frame;
   const from = frameLayout(pixelFormat, frame.width, frame.height);
   const to = frameLayout(pixelFormat, width, height);

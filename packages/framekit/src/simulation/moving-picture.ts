@@ -1,7 +1,8 @@
 import type { PixelFormat } from "../api.ts";
-import { packRgb, usesBt709 } from "../frames/colour.ts";
 import { frameLayout } from "../frames/layout.ts";
+import { usesBt709 } from "../pixels/raw-frame.ts";
 import { drawNailfold, type Nailfold } from "./nailfold.ts";
+import { packRgb } from "./pack-rgb.ts";
 import { seededRandom } from "./random.ts";
 
 export type Look = "clear" | "dark" | "blurred" | "glaring";

@@ -51,10 +51,11 @@ class SimulatedMicroscope implements CameraDevice {
   }
 
   formats(): DeviceFormat[] {
-    return this.#device.modes.map((mode) => ({ ...mode }));
+    return this.#device.modes;
   }
 
-  output(format: DeviceFormat, nativeOutput: boolean): CameraOutput | number {
+  output(formatIndex: number, nativeOutput: boolean): CameraOutput | number {
+    const format = this.#device.modes[formatIndex]!;
     const { starts, refusal, finger, events } = this.#device;
     const way = `${format.type} ${nativeOutput ? "native" : "bgra"}`;
     if (starts && !starts.includes(format.type) && !starts.includes(way)) return refusal;

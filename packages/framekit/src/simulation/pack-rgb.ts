@@ -1,10 +1,5 @@
 import type { PixelFormat } from "../api.ts";
-import { frameLayout } from "./layout.ts";
-
-/** The colour standard of limited-range YUV goes with the frame's size, on the page as here. */
-export function usesBt709(width: number, height: number): boolean {
-  return width >= 1280 || height > 576;
-}
+import { frameLayout } from "../frames/layout.ts";
 
 type Weights = readonly [red: number, green: number, blue: number];
 interface Encoding {
@@ -82,61 +77,4 @@ export function packRgb(
     }
   }
   return packed;
-}
-
-/** Packed BGRA of a frame in any format. */
-export function toBgra(data: Uint8Array, width: number, height: number, format: PixelFormat): Uint8Array {
-  const pixels = width * height;
-  if (format === "bgra") return data.slice(0, pixels * 4);
-  // Clamping is what this kind of array does for nothing.
-  const bgra = new Uint8ClampedArray(pixels * 4);
-  if (format === "rgba") {
-    for (let i = 0; i < bgra.length; i += 4) {
-      bgra[i] = data[i + 2]!;
-      bgra[i + 1] = data[i + 1]!;
-      bgra[i + 2] = data[i]!;
-      bgra[i + 3] = 255;
-    }
-    return new Uint8Array(bgra.buffer);
-  }
-
-  const full = format === "i420";
-  const bt709 = usesBt709(width, height);
-  const black = full ? 0 : 16;
-  const gain = full ? 256 : 298;
-  const [redFromRed, greenFromBlue, greenFromRed, blueFromBlue] = full
-    ? [359, 88, 183, 454]
-    : bt709
-      ? [459, 55, 136, 541]
-      : [409, 100, 208, 516];
-  const [lumaStart, lumaStep, blueStart, redStart, chromaStep, halfRows] = {
-    nv12: [0, 1, pixels, pixels + 1, 2, 1] as const,
-    i420: [0, 1, pixels, (pixels * 5) / 4, 1, 1] as const,
-    yuy2: [0, 2, 1, 3, 4, 0] as const,
-    uyvy: [1, 2, 0, 2, 4, 0] as const,
-  }[format];
-  const chromaRow = (width / 2) * chromaStep;
-  let to = 0;
-  let at = lumaStart;
-  for (let y = 0; y < height; y++) {
-    let difference = (y >> halfRows) * chromaRow;
-    for (let x = 0; x < width; x += 2) {
-      const blue = data[blueStart + difference]! - 128;
-      const red = data[redStart + difference]! - 128;
-      difference += chromaStep;
-      const addRed = redFromRed * red + 128;
-      const addGreen = 128 - greenFromBlue * blue - greenFromRed * red;
-      const addBlue = blueFromBlue * blue + 128;
-      for (let pair = 0; pair < 2; pair++) {
-        const light = gain * Math.max(0, data[at]! - black);
-        bgra[to] = (light + addBlue) >> 8;
-        bgra[to + 1] = (light + addGreen) >> 8;
-        bgra[to + 2] = (light + addRed) >> 8;
-        bgra[to + 3] = 255;
-        at += lumaStep;
-        to += 4;
-      }
-    }
-  }
-  return new Uint8Array(bgra.buffer);
 }

@@ -1,0 +1,60 @@
+import { execFileSync } from "node:child_process";
+import { afterEach, expect, test } from "vitest";
+import { ffmpegOutput } from "../engine/ffmpeg.ts";
+import { OpenCamera } from "./open-camera.ts";
+
+const cameras: OpenCamera[] = [];
+afterEach(() => {
+  for (const camera of cameras.splice(0)) camera.stop();
+});
+
+/** ffmpeg's own test picture in real time, through the same arguments as a camera. */
+function openTestSource(source: string): OpenCamera {
+  const input = ["-re", "-f", "lavfi", "-i", source];
+  const mode = { width: 320, height: 240, frameRate: 30, type: "YUY2" };
+  const camera = OpenCamera.start(ffmpegOutput({ input }, mode, "yuy2"));
+  cameras.push(camera);
+  return camera;
+}
+
+function childProcesses(): string[] {
+  const list = execFileSync("ps", ["-o", "pid=,args=", "--ppid", String(process.pid)], { encoding: "utf8" });
+  return list.split("\n").filter((line) => line.includes("lavfi"));
+}
+
+async function frame(camera: OpenCamera, sequence: number) {
+  for (let wait = 0; wait < 300 && camera.frames.newest < sequence; wait++)
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  return camera.frames.read(sequence);
+}
+
+test("a process delivers whole frames, and no process is left when the stop returns", async () => {
+  const camera = openTestSource("color=red:size=320x240:rate=30");
+  expect(camera.lost).toBe(0);
+  const second = await frame(camera, 2);
+  expect(second?.data).toHaveLength(320 * 240 * 2);
+  // Red at this size: brightness 81, blue difference 90, red difference 240.
+  expect([...second!.data.subarray(0, 4)]).toEqual([81, 90, 81, 240]);
+  expect([...second!.data.subarray(-4)]).toEqual([81, 90, 81, 240]);
+  expect(childProcesses()).toHaveLength(1);
+  expect(camera.stop()).toBe(true);
+  expect(childProcesses()).toEqual([]);
+});
+
+test("a process that is killed is a lost camera", async () => {
+  const camera = openTestSource("color=red:size=320x240:rate=30");
+  await frame(camera, 1);
+  process.kill(Number.parseInt(childProcesses()[0]!, 10), "SIGKILL");
+  for (let wait = 0; wait < 300 && !camera.lost; wait++)
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(camera.lost).toBeLessThan(0);
+});
+
+test("a device that cannot be opened refuses at the start, with the reason", () => {
+  const input = ["-f", "v4l2", "-i", "/dev/video-none"];
+  const mode = { width: 320, height: 240, frameRate: 30, type: "YUY2" };
+  const camera = OpenCamera.start(ffmpegOutput({ input }, mode, "yuy2"));
+  cameras.push(camera);
+  expect(camera.lost).toBe(-19);
+  expect(camera.reason).toContain("/dev/video-none");
+});

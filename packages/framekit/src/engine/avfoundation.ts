@@ -1,0 +1,88 @@
+import type { DeviceFormat } from "../api.ts";
+import type { Backend, CameraDevice } from "../backend.ts";
+import { ffmpegOutput, streamOf } from "./ffmpeg.ts";
+import { type Ask, ask, findProgram } from "./programs.ts";
+
+/** Cameras of macOS: opened by ffmpeg, which knows their names but not their ids. */
+export function avFoundationBackend(run: Ask = ask): Backend {
+  return {
+    name: "avfoundation",
+    path: findProgram("ffmpeg"),
+    authorized: true,
+    decodesJpeg: true,
+    scan() {
+      const names = parseAvFoundationDevices(
+        run("ffmpeg", ["-hide_banner", "-f", "avfoundation", "-list_devices", "true", "-i", ""]),
+      );
+      const ids = parseCameraProfile(run("system_profiler", ["SPCameraDataType", "-json"]));
+      return names.map(({ index, name }) => {
+        // Namesakes come in the same order in both lists.
+        const at = ids.findIndex((camera) => camera.name === name);
+        const [facts] = at < 0 ? [] : ids.splice(at, 1);
+        return avFoundationDevice(index, name, facts, run);
+      });
+    },
+  };
+}
+
+function avFoundationDevice(
+  index: number,
+  name: string,
+  facts: { id: string; model: string } | undefined,
+  run: Ask,
+): CameraDevice {
+  let modes: DeviceFormat[] | undefined;
+  const formats = () => {
+    // No camera has this rate, and the refusal lists those that it has.
+    modes ??= parseAvFoundationFormats(
+      run("ffmpeg", ["-hide_banner", "-f", "avfoundation", "-framerate", "999", "-i", String(index)]),
+    );
+    return modes;
+  };
+  return {
+    uniqueId: facts?.id ?? name,
+    modelId: facts?.model ?? "",
+    name,
+    type: "",
+    formats,
+    output(formatIndex, nativeOutput) {
+      const format = formats()[formatIndex]!;
+      const { width, height, frameRate, type } = format;
+      const input = [
+        ...["-f", "avfoundation", "-pixel_format", "nv12", "-video_size", `${width}x${height}`],
+        ...["-framerate", String(frameRate), "-i", `${index}:none`],
+      ];
+      return ffmpegOutput({ input }, format, nativeOutput ? streamOf(type) : "bgra");
+    },
+  };
+}
+
+/** Reads ffmpeg's list of devices; captured screens are no cameras. */
+export function parseAvFoundationDevices(text: string): { index: number; name: string }[] {
+  const video = text.split("video devices:")[1]?.split("audio devices:")[0] ?? "";
+  return Array.from(video.matchAll(/\] \[(\d+)\] (.+)/g), ([, index, name]) => ({
+    index: Number(index),
+    name: name!.trim(),
+  })).filter(({ name }) => !name.startsWith("Capture screen"));
+}
+
+/** The system converts to NV12 whatever the sensor sends, so every size is offered in it. */
+export function parseAvFoundationFormats(text: string): DeviceFormat[] {
+  const formats = new Map<string, DeviceFormat>();
+  for (const [mode, width, height, rate] of text.matchAll(/(\d+)x(\d+)@\[[\d.]+ ([\d.]+)\]fps/g)) {
+    const frameRate = Math.round(Number(rate) * 100) / 100;
+    formats.set(mode, { width: Number(width), height: Number(height), frameRate, type: "NV12" });
+  }
+  return [...formats.values()];
+}
+
+export function parseCameraProfile(text: string): { name: string; id: string; model: string }[] {
+  const { SPCameraDataType: cameras = [] } = JSON.parse(text) as {
+    SPCameraDataType?: Record<string, string>[];
+  };
+  return cameras.map((camera) => ({
+    name: camera._name ?? "",
+    id: camera["spcamera_unique-id"] ?? "",
+    model: camera["spcamera_model-id"] ?? "",
+  }));
+}

@@ -1,0 +1,86 @@
+import type { DeviceFormat } from "../api.ts";
+import type { Backend, CameraDevice } from "../backend.ts";
+import { ffmpegOutput, streamOf } from "./ffmpeg.ts";
+import { type Ask, ask, findProgram } from "./programs.ts";
+
+const TYPES: Record<string, string> = {
+  mjpeg: "MJPG",
+  yuyv422: "YUY2",
+  uyvy422: "UYVY",
+  nv12: "NV12",
+  bgr24: "RGB24",
+  bgr0: "RGB32",
+  bgra: "ARGB32",
+  yuv420p: "I420",
+  h264: "H264",
+};
+
+interface DirectShowFormat extends DeviceFormat {
+  /** What selects this mode: a pixel format, or a codec for compressed pictures. */
+  selection: string[];
+}
+
+/** Cameras of Windows, listed and opened by ffmpeg. */
+export function directShowBackend(run: Ask = ask): Backend {
+  return {
+    name: "directshow",
+    path: findProgram("ffmpeg"),
+    authorized: true,
+    decodesJpeg: true,
+    scan: () =>
+      parseDirectShowDevices(
+        run("ffmpeg", ["-hide_banner", "-list_devices", "true", "-f", "dshow", "-i", "dummy"]),
+      ).map(({ name, path }) => directShowDevice(name, path, run)),
+  };
+}
+
+function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
+  let modes: DirectShowFormat[] | undefined;
+  const formats = () => {
+    modes ??= parseDirectShowFormats(
+      run("ffmpeg", ["-hide_banner", "-f", "dshow", "-list_options", "true", "-i", `video=${path}`]),
+    );
+    return modes;
+  };
+  return {
+    uniqueId: path.replace(/^@device_pnp_/, ""),
+    modelId: "",
+    name,
+    type: "",
+    formats,
+    output(formatIndex, nativeOutput) {
+      const format = formats()[formatIndex]!;
+      const { width, height, frameRate, type, selection } = format;
+      const input = [
+        ...["-f", "dshow", "-rtbufsize", "256M", ...selection],
+        ...["-video_size", `${width}x${height}`, "-framerate", String(frameRate), "-i", `video=${path}`],
+      ];
+      return ffmpegOutput({ input }, format, nativeOutput ? streamOf(type) : "bgra");
+    },
+  };
+}
+
+/** Reads ffmpeg's list of devices, in which each name is followed by the path that tells namesakes apart. */
+export function parseDirectShowDevices(text: string): { name: string; path: string }[] {
+  const devices = text.matchAll(/"([^"\n]*)" \(video\)\s*\n[^\n]*Alternative name "([^"\n]+)"/g);
+  return Array.from(devices, ([, name, path]) => ({ name: name!, path: path! }));
+}
+
+/** Reads ffmpeg's list of options; a mode that it names twice, with and without its colours, counts once. */
+export function parseDirectShowFormats(text: string): DirectShowFormat[] {
+  const formats = new Map<string, DirectShowFormat>();
+  const lines = text.matchAll(
+    /(pixel_format|vcodec)=(\S+)\s+min s=\S+ fps=\S+ max s=(\d+)x(\d+) fps=([\d.]+)/g,
+  );
+  for (const [, option, value, width, height, rate] of lines) {
+    const mode: DirectShowFormat = {
+      width: Number(width),
+      height: Number(height),
+      frameRate: Number(rate),
+      type: TYPES[value!] ?? value!.toUpperCase(),
+      selection: [`-${option}`, value!],
+    };
+    formats.set(`${width}x${height}@${rate} ${value}`, mode);
+  }
+  return [...formats.values()];
+}

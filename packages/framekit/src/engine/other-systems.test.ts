@@ -1,0 +1,69 @@
+import { expect, test } from "vitest";
+import { avFoundationBackend } from "./avfoundation.ts";
+import { directShowBackend } from "./directshow.ts";
+
+const DSHOW_DEVICES = String.raw`[dshow @ 000001e5f7a1c340] "USB2.0 Camera" (video)
+[dshow @ 000001e5f7a1c340]   Alternative name "@device_pnp_\\?\usb#vid_a168&pid_09a9&mi_00#7&1b3e#{65e8773d}\global"
+[dshow @ 000001e5f7a1c340] "Microphone (USB2.0 Camera)" (audio)
+[dshow @ 000001e5f7a1c340]   Alternative name "@device_cm_{33D9A762}\wave_{1F2E}"
+dummy: Immediate exit requested`;
+
+const DSHOW_OPTIONS = `[dshow @ 0000023c] DirectShow video device options (from video devices)
+[dshow @ 0000023c]  Pin "Capture" (alternative pin name "0")
+[dshow @ 0000023c]   vcodec=mjpeg  min s=1920x1080 fps=5 max s=1920x1080 fps=30
+[dshow @ 0000023c]   vcodec=mjpeg  min s=1920x1080 fps=5 max s=1920x1080 fps=30 (pc, bt470bg/bt709/unknown, center)
+[dshow @ 0000023c]   pixel_format=yuyv422  min s=640x480 fps=5 max s=640x480 fps=30`;
+
+const AVF_DEVICES = `[AVFoundation indev @ 0x7f8e1b] AVFoundation video devices:
+[AVFoundation indev @ 0x7f8e1b] [0] FaceTime HD Camera
+[AVFoundation indev @ 0x7f8e1b] [1] USB Microscope
+[AVFoundation indev @ 0x7f8e1b] [2] Capture screen 0
+[AVFoundation indev @ 0x7f8e1b] AVFoundation audio devices:
+[AVFoundation indev @ 0x7f8e1b] [0] Built-in Microphone
+: Input/output error`;
+
+const AVF_MODES = `[avfoundation @ 0x7fb] Selected framerate (999.000000) is not supported by the device.
+[avfoundation @ 0x7fb] Supported modes:
+[avfoundation @ 0x7fb]   1280x720@[1.000000 30.000030]fps
+[avfoundation @ 0x7fb]   1920x1080@[15.000000 29.970030]fps
+1: Input/output error`;
+
+const PROFILE = JSON.stringify({
+  SPCameraDataType: [
+    { _name: "USB Microscope", "spcamera_model-id": "UVC 1", "spcamera_unique-id": "0x14100000a1680990" },
+    { _name: "FaceTime HD Camera", "spcamera_model-id": "FaceTime", "spcamera_unique-id": "3F45E80A" },
+  ],
+});
+
+test("Windows: a camera keeps its device path, and its JPEG mode is opened as such", () => {
+  const backend = directShowBackend((_program, args) =>
+    args.includes("-list_devices") ? DSHOW_DEVICES : DSHOW_OPTIONS,
+  );
+  const cameras = backend.scan();
+  expect(cameras.map(({ name }) => name)).toEqual(["USB2.0 Camera"]);
+  expect(cameras[0]!.uniqueId).toContain("usb#vid_a168&pid_09a9");
+  expect(cameras[0]!.formats().map((f) => `${f.width}x${f.height}@${f.frameRate} ${f.type}`)).toEqual([
+    "1920x1080@30 MJPG",
+    "640x480@30 YUY2",
+  ]);
+  const native = cameras[0]!.output(0, true);
+  expect(native).toMatchObject({ stream: "mjpeg", source: { pixelFormat: "i420" } });
+  expect(native).toHaveProperty("source.args", expect.arrayContaining(["-vcodec", "mjpeg"]));
+  expect(cameras[0]!.output(1, false)).toMatchObject({ stream: "bgra", width: 640 });
+});
+
+test("macOS: names are joined with the system's ids, and screens are left out", () => {
+  const backend = avFoundationBackend((program, args) => {
+    if (program === "system_profiler") return PROFILE;
+    return args.includes("-list_devices") ? AVF_DEVICES : AVF_MODES;
+  });
+  const cameras = backend.scan();
+  expect(cameras.map(({ name, uniqueId }) => [name, uniqueId])).toEqual([
+    ["FaceTime HD Camera", "3F45E80A"],
+    ["USB Microscope", "0x14100000a1680990"],
+  ]);
+  expect(cameras[1]!.formats()).toEqual([
+    { width: 1280, height: 720, frameRate: 30, type: "NV12" },
+    { width: 1920, height: 1080, frameRate: 29.97, type: "NV12" },
+  ]);
+});

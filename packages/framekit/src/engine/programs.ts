@@ -1,0 +1,32 @@
+import { spawnSync } from "node:child_process";
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+
+/** The full path of a program of the system, or an empty text. */
+export function findProgram(name: string): string {
+  const file = process.platform === "win32" ? `${name}.exe` : name;
+  const runs = (path: string) => {
+    try {
+      accessSync(path, constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
+  return folders.map((folder) => join(folder, file)).find(runs) ?? "";
+}
+
+/** What a program that lists or sets something wrote, results and messages together. */
+export type Ask = (program: string, args: string[]) => string;
+
+/** Short questions only: the main thread waits for the answer. */
+export const ask: Ask = (program, args) => {
+  const { stdout, stderr, error } = spawnSync(program, args, {
+    encoding: "utf8",
+    timeout: 5000,
+    windowsHide: true,
+  });
+  if (error) throw new Error(`${program} could not be asked: ${error.message}`, { cause: error });
+  return stdout + stderr;
+};

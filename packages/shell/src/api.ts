@@ -1,5 +1,6 @@
 // What the program may ask of the desktop shell. Everything else in this package is how it is done.
 import type { EventEmitter } from "node:events";
+import type { Protocol } from "devtools-protocol";
 
 export interface ShellOptions {
   /** The program's name as people read it; window titles and dialogs begin with it. */
@@ -282,8 +283,5 @@ export interface ServiceProcess extends EventEmitter<ServiceEvents> {
   kill(): void;
 }
 
-export interface GraphicsFacts {
-  devices: { vendor: string; device: string; driver: string }[];
-  /** What runs on the graphics processor, such as `{ webgl: "enabled" }`. */
-  features: Record<string, string>;
-}
+/** The browser's own account of the graphics hardware, as `SystemInfo.getInfo` answers it. */
+export type GraphicsFacts = Pick<Protocol.SystemInfo.GetInfoResponse, "gpu" | "modelName">;

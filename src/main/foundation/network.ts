@@ -1,0 +1,13 @@
+type Fetch = (input: string | URL, init?: RequestInit) => Promise<Response>;
+
+let shellNetwork: { fetch: Fetch } | undefined;
+
+/** From now on the user's proxy settings apply. Call it as soon as the desktop shell has started. */
+export function fetchThrough(network: { fetch: Fetch }): void {
+  shellNetwork = network;
+}
+
+/** The one way in which the main process makes its own HTTP requests. */
+export function networkFetch(input: string | URL, init?: RequestInit): Promise<Response> {
+  return shellNetwork ? shellNetwork.fetch(String(input), init) : fetch(input, init);
+}

@@ -1,0 +1,166 @@
+// Sends unexpected errors to the error-tracking service, each kind at most once in 30 seconds. Nothing here
+// ever throws into its caller.
+import { arch, release, type } from "node:os";
+import { createStackParser, createTransport, type ErrorEvent, Scope } from "@sentry/core";
+import { nodeStackLineParser, ServerRuntimeClient } from "@sentry/core/server";
+import { createLogger, describeError } from "./app-logger.ts";
+import { DEPLOYMENT } from "./deployment.ts";
+import { networkFetch } from "./network.ts";
+import { nowMillis, safeString } from "./utils.ts";
+
+export interface SentryDiagnostics {
+  enabled: boolean;
+  initialized: boolean;
+  reason: "not-initialized" | "disabled-by-config" | "missing-dsn" | "ok" | "init-failed";
+  dsnConfigured: boolean;
+  environment: string;
+  release: string;
+}
+
+export interface SentryOptions {
+  disableSentry: boolean;
+  appVersion: string;
+  /** Unknown ones are reported as "?". */
+  versions?: { shell?: string; browser?: string };
+}
+
+export interface SentryCaptureContext {
+  /** What was going on, such as "boot". */
+  scope?: string;
+  extra?: Record<string, unknown>;
+}
+
+const log = createLogger("sentry");
+const QUIET_MS = 30_000;
+
+const state: Omit<SentryDiagnostics, "dsnConfigured"> = {
+  enabled: false,
+  initialized: false,
+  reason: "not-initialized",
+  environment: "",
+  release: "",
+};
+let client: ServerRuntimeClient | undefined;
+/** The tags and the user that every report carries. */
+const common = new Scope();
+const lastCaptures = new Map<string, number>();
+
+/** Does its work once; later calls only answer the state. */
+export function initializeSentry(options: SentryOptions): SentryDiagnostics {
+  if (state.initialized) return getSentryDiagnostics();
+  state.initialized = true;
+  if (options.disableSentry) {
+    state.reason = "disabled-by-config";
+    log.info("Sentry disabled by config");
+  } else if (!DEPLOYMENT.crashReportEndpoint) {
+    state.reason = "missing-dsn";
+    log.warn("Sentry disabled: DSN is empty");
+  } else {
+    state.environment = safeString(process.env.SENTRY_ENVIRONMENT) || "production";
+    state.release = safeString(options.appVersion) || "dev";
+    try {
+      client = startClient();
+      common.setTags(describeComputer(options.versions ?? {}));
+      state.enabled = true;
+      state.reason = "ok";
+      log.info("Sentry initialized", { environment: state.environment, release: state.release });
+    } catch (error) {
+      client = undefined;
+      state.reason = "init-failed";
+      log.warn("Sentry initialization failed", describeError(error));
+    }
+  }
+  return getSentryDiagnostics();
+}
+
+export function getSentryDiagnostics(): SentryDiagnostics {
+  return { ...state, dsnConfigured: DEPLOYMENT.crashReportEndpoint !== "" };
+}
+
+export function setSentryUser(user: { email?: string | null; name?: string | null } | null): void {
+  if (!client) return;
+  const email = safeString(user?.email);
+  const name = safeString(user?.name) || email;
+  common.setUser(name ? { ...(email && { email, username: email }), name } : null);
+}
+
+export function clearSentryUser(): void {
+  common.setUser(null);
+}
+
+/** True when the report is on its way. */
+export function captureSentryException(error: unknown, context: SentryCaptureContext = {}): boolean {
+  if (!client) return false;
+  const reported = error instanceof Error ? error : new Error(describeError(error).message.trim());
+  const scopeName = safeString(context.scope);
+  const kind = [
+    scopeName || "app",
+    safeString(reported.name) || "Error",
+    safeString(reported.message) || "Unknown error",
+  ].join("|");
+
+  const now = nowMillis();
+  for (const [key, time] of lastCaptures) if (now - time >= QUIET_MS) lastCaptures.delete(key);
+  if (lastCaptures.has(kind)) return false;
+  lastCaptures.set(kind, now);
+
+  try {
+    const scope = common.clone();
+    if (scopeName) scope.setTag("scope", scopeName);
+    scope.setExtras({ ...context.extra });
+    client.captureException(reported, undefined, scope);
+    return true;
+  } catch (failure) {
+    log.warn("Sentry capture failed", describeError(failure));
+    return false;
+  }
+}
+
+function startClient(): ServerRuntimeClient {
+  const started = new ServerRuntimeClient({
+    dsn: DEPLOYMENT.crashReportEndpoint,
+    environment: state.environment,
+    release: state.release,
+    platform: "node",
+    attachStacktrace: true,
+    tracesSampleRate: 0,
+    sendClientReports: false,
+    integrations: [],
+    stackParser: createStackParser(nodeStackLineParser()),
+    beforeSend: (event) => (isGpuWatchdogDump(event) ? null : event),
+    transport: (options) =>
+      createTransport(options, async ({ body }) => {
+        const response = await networkFetch(options.url, {
+          method: "POST",
+          body: body as RequestInit["body"],
+        });
+        return {
+          statusCode: response.status,
+          headers: {
+            "x-sentry-rate-limits": response.headers.get("x-sentry-rate-limits"),
+            "retry-after": response.headers.get("retry-after"),
+          },
+        };
+      }),
+  });
+  if (!started.getDsn()) throw new Error("The crash-report endpoint is not a project address");
+  started.init();
+  return started;
+}
+
+/** Written when the browser ends a graphics process that hangs: a dump, but no crash of the program. */
+function isGpuWatchdogDump(event: ErrorEvent): boolean {
+  const files = [
+    event.tags?.["DumpWithoutCrashing-file"],
+    ...Object.values(event.contexts ?? {}).map((context) => context?.["crashpad.DumpWithoutCrashing-file"]),
+  ];
+  return files.some((file) => typeof file === "string" && file.endsWith("gpu_watchdog_thread.cc"));
+}
+
+function describeComputer({ shell, browser }: { shell?: string; browser?: string }) {
+  return {
+    OS: `${type()} ${release()} ${arch()}`,
+    VM: `Node.js ${process.versions.node}, Shell ${shell || "?"}, Chromium ${browser || "?"}`,
+    App: "Vistrel Shell Capture",
+  };
+}

@@ -1,0 +1,173 @@
+// What leaves the computer in a support report holds no credential, no e-mail address and none of the user's
+// own folder names. A log may hold them in any spelling, so the rules rather take too much than too little.
+
+export interface RedactionPath {
+  value: string;
+  /** Such as "<home>". */
+  replacement: string;
+}
+
+const WORDS = "authorization|cookie|credential|password|secret|token";
+const CREDENTIAL_WORD = new RegExp(WORDS, "i");
+/**
+ * A key that holds one of the words, from the word on: `token=`, `password: `, or the end of a quoted key such
+ * as `Token":`. The second group is the key's closing quote with the backslashes of JSON inside JSON.
+ */
+const CREDENTIAL_KEY = new RegExp(
+  String.raw`(${WORDS})(?:[^"'\\\r\n]{0,100}(\\*["'])\s*:|[\w-]*\s*[=:])\s*`,
+  "gi",
+);
+
+const ADDRESS_CREDENTIALS = /(:(?:\\*\/){2})[^\s/\\?#"'<>]*@/g;
+/** Without a scheme only in front of an IP address or a port: anything else reads as an e-mail address. */
+const HOST_CREDENTIALS =
+  /[^\s"'<>/@:=]{1,256}:[^\s"'<>/]{0,1024}@(?=[\w.-]+:\d|\d+\.\d+\.\d+\.\d+|\[)/g;
+const BEARER_TOKEN = /\bbearer\s+[\w.~+/-]+=*/gi;
+const JWT = /\beyJ[\w-]+\.[\w-]+\.[\w-]+\b/g;
+const EMAIL_ADDRESS = /\b[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}\b/gi;
+
+export function redactSupportText(value: unknown, paths: readonly RedactionPath[] = []): string {
+  let text = String(value ?? "");
+  // Longest first, so that a session folder inside the documents folder is named as what it is.
+  const longestFirst = paths.filter((path) => path.value).sort((a, b) => b.value.length - a.value.length);
+  for (const path of longestFirst) text = text.replace(pathPattern(path.value), () => path.replacement);
+  text = text
+    .replace(ADDRESS_CREDENTIALS, "$1<redacted>@")
+    .replace(HOST_CREDENTIALS, "<redacted>@")
+    .replace(BEARER_TOKEN, "Bearer <redacted>")
+    .replace(JWT, "<redacted-jwt>")
+    .replace(EMAIL_ADDRESS, "<redacted-email>");
+  return redactCredentialPairs(text);
+}
+
+/** A copy that is also bounded in depth and width. */
+export function sanitizeSupportValue(
+  value: unknown,
+  paths: readonly RedactionPath[] = [],
+  depth = 0,
+): unknown {
+  if (depth > 10) return "<depth-limit>";
+  if (value === null || ["undefined", "boolean", "number"].includes(typeof value)) return value;
+  if (typeof value !== "object") return redactSupportText(value, paths);
+  if (value instanceof Error) return { name: value.name, message: redactSupportText(value.message, paths) };
+  if (ArrayBuffer.isView(value) || value instanceof ArrayBuffer) return `<binary:${value.byteLength}>`;
+  if (Array.isArray(value)) {
+    return value.slice(0, 200).map((element) => sanitizeSupportValue(element, paths, depth + 1));
+  }
+  const members = Object.entries(value).slice(0, 300);
+  return Object.fromEntries(
+    members.map(([key, member]) => [
+      key,
+      CREDENTIAL_WORD.test(key) ? "<redacted>" : sanitizeSupportValue(member, paths, depth + 1),
+    ]),
+  );
+}
+
+/** Finds a path also where JSON or an address has escaped it, any number of times. */
+function pathPattern(path: string): RegExp {
+  const pieces = Array.from(path, (character) => {
+    if (/[a-z\d]/i.test(character)) return character;
+    if (character === "/") return String.raw`(?:\\*/|${percentEncoded("/")})`;
+    // In a file address, a Windows path has ordinary slashes.
+    if (character === "\\") return String.raw`(?:\\+|/|${percentEncoded("\\")}|${percentEncoded("/")})`;
+    const spellings = [character, character.toLowerCase(), character.toUpperCase()].flatMap((spelling) => [
+      spelling.replace(/[$()*+.?[\]^{|}-]/g, String.raw`\$&`),
+      percentEncoded(spelling),
+      Array.from({ length: spelling.length }, (_, index) => {
+        const unit = spelling.charCodeAt(index).toString(16).padStart(4, "0");
+        return String.raw`\\+u${unit}`;
+      }).join(""),
+    ]);
+    return `(?:${[...new Set(spellings)].join("|")})`;
+  });
+  return new RegExp(pieces.join(""), "gi");
+}
+
+function percentEncoded(character: string): string {
+  return Array.from(Buffer.from(character), (byte) => `%(?:25)*${byte.toString(16).padStart(2, "0")}`).join(
+    "",
+  );
+}
+
+function redactCredentialPairs(text: string): string {
+  let result = "";
+  let done = 0;
+  for (const match of text.matchAll(CREDENTIAL_KEY)) {
+    const start = match.index + match[0].length;
+    // Part of a value that is gone already.
+    if (match.index < done) continue;
+    const [end, replacement] = match[2] ? quotedKeyValue(text, start, match) : plainValue(text, start, match);
+    result += text.slice(done, start) + replacement;
+    done = end;
+  }
+  return result + text.slice(done);
+}
+
+/** Where the value of a key like `"token":` ends, and what takes its place. */
+function quotedKeyValue(text: string, start: number, [key, word]: RegExpExecArray): [number, string] {
+  const quote = quoteAt(text, start);
+  if (quote) return [endOfString(text, start, quote), `${quote}<redacted>${quote}`];
+  if ("[{".includes(text.charAt(start))) return [endOfBrackets(text, start), '"<redacted>"'];
+  // A number may be a PIN; "tokenLength" and the like are what the logs say in place of the secret.
+  const isWholeName = /^\W/.test(key.slice(word!.length));
+  const number = isWholeName ? matchAt(/-?\d[\d.e+-]*/iy, text, start) : "";
+  return [start + number.length, number && '"<redacted>"'];
+}
+
+function plainValue(text: string, start: number, [key, word]: RegExpExecArray): [number, string] {
+  const quote = quoteAt(text, start);
+  if (quote) return [endOfString(text, start, quote), "<redacted>"];
+  // A header's value goes on to the end of its line.
+  if (/^cookie$/i.test(word!) && /^s?\s*[=:]/i.test(key.slice(word!.length))) {
+    return [start + matchAt(/.+/y, text, start).length, "<redacted>"];
+  }
+  const value = matchAt(/[^\s,;]+/y, text, start);
+  const credentials = /^authorization$/i.test(word!)
+    ? matchAt(/[ \t]+(?!<redacted>).+/y, text, start + value.length)
+    : "";
+  return [
+    start + value.length + credentials.length,
+    `${value && "<redacted>"}${credentials && " <redacted>"}`,
+  ];
+}
+
+/** The quote that opens here, with its backslashes when the JSON stands inside another text. */
+function quoteAt(text: string, start: number): string {
+  return matchAt(/\\*["']/y, text, start);
+}
+
+/** The index after the closing quote; the end of the line when the text was cut. */
+function endOfString(text: string, start: number, quote: string): number {
+  const lineEnd = start + matchAt(/.*/y, text, start).length;
+  const depth = quote.length - 1;
+  const mark = quote.at(-1)!;
+  const from = start + quote.length;
+  for (let at = text.indexOf(mark, from); at >= 0 && at < lineEnd; at = text.indexOf(mark, at + 1)) {
+    let backslashes = 0;
+    while (at - backslashes > from && text[at - backslashes - 1] === "\\") backslashes += 1;
+    // The closing quote carries as many backslashes as the opening one, after whole escaped backslashes.
+    if (backslashes >= depth && (backslashes - depth) % (2 * (depth + 1)) === 0) return at + 1;
+  }
+  return lineEnd;
+}
+
+function endOfBrackets(text: string, start: number): number {
+  let open = 0;
+  for (let at = start; at < text.length; ) {
+    const quote = quoteAt(text, at);
+    if (quote) {
+      at = endOfString(text, at, quote);
+      continue;
+    }
+    if ("[{".includes(text[at]!)) open += 1;
+    if ("]}".includes(text[at]!)) open -= 1;
+    at += 1;
+    if (open === 0) return at;
+  }
+  return text.length;
+}
+
+function matchAt(sticky: RegExp, text: string, index: number): string {
+  sticky.lastIndex = index;
+  return sticky.exec(text)?.[0] ?? "";
+}

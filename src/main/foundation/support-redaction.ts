@@ -20,8 +20,7 @@ const CREDENTIAL_KEY = new RegExp(
 
 const ADDRESS_CREDENTIALS = /(:(?:\\*\/){2})[^\s/\\?#"'<>]*@/g;
 /** Without a scheme only in front of an IP address or a port: anything else reads as an e-mail address. */
-const HOST_CREDENTIALS =
-  /[^\s"'<>/@:=]{1,256}:[^\s"'<>/]{0,1024}@(?=[\w.-]+:\d|\d+\.\d+\.\d+\.\d+|\[)/g;
+const HOST_CREDENTIALS = /[^\s"'<>/@:=]{1,256}:[^\s"'<>/]{0,1024}@(?=[\w.-]+:\d|\d+\.\d+\.\d+\.\d+|\[)/g;
 const BEARER_TOKEN = /\bbearer\s+[\w.~+/-]+=*/gi;
 const JWT = /\beyJ[\w-]+\.[\w-]+\.[\w-]+\b/g;
 const EMAIL_ADDRESS = /\b[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}\b/gi;
@@ -121,7 +120,7 @@ function plainValue(text: string, start: number, [key, word]: RegExpExecArray): 
   if (/^cookie$/i.test(word!) && /^s?\s*[=:]/i.test(key.slice(word!.length))) {
     return [start + matchAt(/.+/y, text, start).length, "<redacted>"];
   }
-  const value = matchAt(/[^\s,;]+/y, text, start);
+  const value = matchAt(/<redacted>|[^\s,;]+/y, text, start);
   const credentials = /^authorization$/i.test(word!)
     ? matchAt(/[ \t]+(?!<redacted>).+/y, text, start + value.length)
     : "";

@@ -1,0 +1,69 @@
+// What the program asks of the services that it does not have yet. Boot puts the stand-ins at the end of this
+// file in their places: they answer what the page needs to start and refuse the rest in plain words.
+import { join } from "node:path";
+import type { Shell } from "@vistrel/shell";
+import { LOCAL_DB_DEFAULT_DIR } from "../../shared/constants.ts";
+import type {
+  AppConfig,
+  AuthSession,
+  LocalRuntimeInfo,
+  PublicProxySettings,
+} from "../../shared/contract/index.ts";
+
+export interface CloudService {
+  getSession(): AuthSession;
+  getSessionToken(): string;
+}
+
+export interface ProxyService {
+  getSettings(): PublicProxySettings;
+  dispose(): void;
+}
+
+export interface LocalStack {
+  start(): Promise<LocalRuntimeInfo>;
+  stop(): Promise<void>;
+  /** True while a backup or restore runs; nothing may cut one short. */
+  readonly isDatabaseMaintenanceInProgress: boolean;
+}
+
+export class NotAvailableError extends Error {
+  override readonly name = "NotAvailableError";
+  readonly code = "NOT_AVAILABLE";
+
+  constructor(what: string) {
+    super(`${what} is not available in this version`);
+  }
+}
+
+export function signedOutCloudService(config: AppConfig): CloudService {
+  return {
+    getSession: () => ({
+      authenticated: false,
+      user: null,
+      apiBaseUrl: config.apiURL,
+      webBaseUrl: config.webApplicationURL,
+      useLocalLogin: config.localMode || config.useLocalLogin,
+    }),
+    getSessionToken: () => "",
+  };
+}
+
+export const systemProxyService: ProxyService = {
+  getSettings: () => ({
+    mode: "system",
+    url: null,
+    username: null,
+    bypassRules: null,
+    passwordConfigured: false,
+  }),
+  dispose() {},
+};
+
+export function createLocalStack(): LocalStack {
+  throw new NotAvailableError("The local database");
+}
+
+export function defaultLocalStorageDataDir(shell: Shell): string {
+  return join(shell.folders.documents, LOCAL_DB_DEFAULT_DIR);
+}

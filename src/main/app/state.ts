@@ -1,0 +1,78 @@
+import type { ShellWindow } from "@vistrel/shell";
+import type {
+  AppConfig,
+  LocalRuntimeInfo,
+  PendingUpdate,
+  TemporaryCaptureCloseState,
+} from "../../shared/contract/index.ts";
+import type { CameraService } from "../camera/camera-service.ts";
+import type { AppSettingsStore } from "../foundation/app-settings.ts";
+import type { CloudService, LocalStack, ProxyService } from "./later-services.ts";
+
+export interface SharedState {
+  mainWindow: ShellWindow | null;
+  splashWindow: ShellWindow | null;
+
+  // Null before boot has created the service, and again once shut-down has released it.
+  cameraService: CameraService | null;
+  settingsStore: AppSettingsStore | null;
+  calibrationStore: { getFolderPath(): string } | null;
+  cloudService: CloudService | null;
+  proxyService: ProxyService | null;
+  appConfig: AppConfig | null;
+
+  localStack: LocalStack | null;
+  /** In local mode also set after a failed start, with `error` telling why. */
+  localRuntime: LocalRuntimeInfo | null;
+  localStackError: string | null;
+  localApiCrashed: boolean;
+  /** The storage folder whose lock this process holds. */
+  currentLockStorageDataDir: string | null;
+  /** The open descriptor of the lock file. */
+  lockFileHandle: number | null;
+
+  ipcRegistered: boolean;
+  appProtocolRegistered: boolean;
+
+  shutdownInProgress: boolean;
+  /** The main window closes without a question about unsaved captures. */
+  forceWindowClose: boolean;
+  unsavedCloseDialogOpen: boolean;
+  restartRequested: boolean;
+  temporaryCaptureCloseState: TemporaryCaptureCloseState;
+
+  /** Kept for a page that starts after the check has ended. */
+  pendingUpdate: PendingUpdate | null;
+  /** Ids of the embedded pages that may use the few channels of the web application. */
+  registeredCloudWebviewContentsIds: Set<number>;
+}
+
+/**
+ * The one mutable record of the main process. Whoever must not run twice sets its flag, or clears its field,
+ * before its first wait.
+ */
+export const sharedState: SharedState = {
+  mainWindow: null,
+  splashWindow: null,
+  cameraService: null,
+  settingsStore: null,
+  calibrationStore: null,
+  cloudService: null,
+  proxyService: null,
+  appConfig: null,
+  localStack: null,
+  localRuntime: null,
+  localStackError: null,
+  localApiCrashed: false,
+  currentLockStorageDataDir: null,
+  lockFileHandle: null,
+  ipcRegistered: false,
+  appProtocolRegistered: false,
+  shutdownInProgress: false,
+  forceWindowClose: false,
+  unsavedCloseDialogOpen: false,
+  restartRequested: false,
+  temporaryCaptureCloseState: { unsavedCount: 0, operationInFlight: false },
+  pendingUpdate: null,
+  registeredCloudWebviewContentsIds: new Set(),
+};

@@ -1,0 +1,117 @@
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createAppScheme } from "./app-scheme.ts";
+
+let root: string;
+let session: string;
+let respond: ReturnType<typeof createAppScheme>;
+
+beforeAll(async () => {
+  root = await realpath(await mkdtemp(join(tmpdir(), "vistrel-scheme-")));
+  session = join(root, "session");
+  await mkdir(join(root, "page/help"), { recursive: true });
+  await mkdir(session);
+  await mkdir(join(root, "calibrations"));
+  await writeFile(join(root, "page/index.html"), "start");
+  await writeFile(join(root, "page/help/index.html"), "help");
+  await writeFile(join(root, "secret.txt"), "secret");
+  await writeFile(join(root, "calibrations/ruler.JPG"), "ruler");
+  await writeFile(join(session, "a b+c.jpeg"), "photo");
+  await writeFile(join(session, "take.mp4"), Array.from({ length: 100 }, (_, i) => i % 10).join(""));
+  await writeFile(join(session, "empty.mov"), "");
+  await symlink(join(root, "secret.txt"), join(session, "link.txt"));
+  respond = createAppScheme({
+    pageFolder: join(root, "page"),
+    sessionFolder: () => session,
+    otherFolders: () => [join(root, "calibrations"), join(root, "missing")],
+    userAgent: "test",
+    fetch,
+  });
+});
+afterAll(() => rm(root, { recursive: true }));
+
+const ask = (path: string, init?: RequestInit) => respond(new Request(`orbelle://app${path}`, init));
+const fileAddress = (route: string, name: string) => `${route}?path=${encodeURIComponent(join(root, name))}`;
+
+test.each([
+  ["/", "start", "text/html; charset=UTF-8"],
+  ["/help?x=1", "help", "text/html; charset=UTF-8"],
+  [() => fileAddress("/_capture_", "session/a b+c.jpeg"), "photo", "image/jpeg"],
+  [() => fileAddress("/_file_/", "calibrations/ruler.JPG"), "ruler", "image/jpeg"],
+])("%s is answered", async (path, text, type) => {
+  const response = await ask(typeof path === "string" ? path : path());
+  expect([response.status, await response.text(), response.headers.get("content-type")]).toEqual([
+    200,
+    text,
+    type,
+  ]);
+});
+
+test.each([
+  "/..%2fsecret.txt",
+  "/%2e%2e%2fsecret.txt",
+  "/.%2f",
+  "/%",
+  "/missing.js",
+  "/_file_/secret.txt",
+  "/_capture_",
+  "/_avatar_?url=https%3A%2F%2F%5B%3A%3Affff%3A127.0.0.1%5D%2F",
+  () => fileAddress("/_file_", "secret.txt"),
+  () => fileAddress("/_file_", "session/link.txt"),
+  () => fileAddress("/_capture_", "session/link.txt"),
+  () => fileAddress("/_capture_", "session"),
+  () => fileAddress("/_capture_", "calibrations/ruler.JPG"),
+])("%s is not found, with every security header", async (path) => {
+  const response = await ask(typeof path === "string" ? path : path());
+  expect([response.status, await response.text()]).toEqual([404, "Not found"]);
+  expect(Object.fromEntries(response.headers)).toEqual({
+    "content-security-policy": expect.stringContaining("default-src 'self'; script-src 'self'; "),
+    "cross-origin-opener-policy": "same-origin",
+    "cross-origin-embedder-policy": "require-corp",
+    "cross-origin-resource-policy": "same-origin",
+    "cache-control": "no-store",
+    "content-type": "text/plain; charset=UTF-8",
+  });
+});
+
+test.each([
+  [null, 200, null, 100],
+  ["bytes=0-", 206, "bytes 0-99/100", 100],
+  [" BYTES=10-19 ", 206, "bytes 10-19/100", 10],
+  ["bytes=90-500", 206, "bytes 90-99/100", 10],
+  ["bytes=-30", 206, "bytes 70-99/100", 30],
+  ["bytes=-500", 206, "bytes 0-99/100", 100],
+  ["bytes=-0", 416, "bytes */100", 0],
+  ["bytes=100-", 416, "bytes */100", 0],
+  ["bytes=5-2", 416, "bytes */100", 0],
+  ["bytes=-", 416, "bytes */100", 0],
+  ["bytes=0-1,4-5", 416, "bytes */100", 0],
+  ["bytes=99999999999999999999-", 416, "bytes */100", 0],
+])("a video answers the range %s", async (range, status, contentRange, length) => {
+  const address = fileAddress("/_file_", "session/take.mp4");
+  const headers: Record<string, string> = range === null ? {} : { range };
+  const response = await ask(address, { headers });
+  const body = await response.text();
+  expect([response.status, response.headers.get("content-range"), body.length]).toEqual([
+    status,
+    contentRange,
+    length,
+  ]);
+  if (length) expect(response.headers.get("content-length")).toBe(String(length));
+  if (range === "bytes=90-500") expect(body).toBe("0123456789");
+
+  const head = await ask(address, { headers, method: "HEAD" });
+  expect([head.status, head.headers.get("content-length"), await head.text()]).toEqual([
+    status,
+    response.headers.get("content-length"),
+    "",
+  ]);
+});
+
+test("an empty video has no range", async () => {
+  const address = fileAddress("/_file_", "session/empty.mov");
+  expect((await ask(address)).status).toBe(200);
+  expect((await ask(address, { headers: { range: "bytes=0-" } })).status).toBe(416);
+});

@@ -1,0 +1,212 @@
+import { createReadStream } from "node:fs";
+import { readFile, realpath, stat } from "node:fs/promises";
+import { extname, isAbsolute, join, relative, resolve } from "node:path";
+import { Readable } from "node:stream";
+import type { Shell } from "@vistrel/shell";
+import { sharedState } from "../app/state.ts";
+import { createLogger } from "../foundation/app-logger.ts";
+import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
+import { networkFetch } from "../foundation/network.ts";
+import { fetchAvatar, fetchSubmissionImage } from "./remote-image.ts";
+
+const APP_HOST = "app";
+export const APP_ORIGIN = `orbelle://${APP_HOST}`;
+export const PAGE_ADDRESS = `${APP_ORIGIN}/index.html`;
+
+export const APP_CONTENT_SECURITY_POLICY = [
+  "default-src 'self'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob:",
+  "media-src 'self' blob:",
+  "font-src 'self' data:",
+  "connect-src 'self'",
+  "worker-src 'self' blob:",
+  "object-src 'none'",
+  "base-uri 'none'",
+  "frame-src https: http:",
+  "frame-ancestors 'none'",
+].join("; ");
+
+/** On every answer, failures included. */
+const RESPONSE_SECURITY_HEADERS: Readonly<Record<string, string>> = Object.freeze({
+  "Content-Security-Policy": APP_CONTENT_SECURITY_POLICY,
+  "Cross-Origin-Opener-Policy": "same-origin",
+  "Cross-Origin-Embedder-Policy": "require-corp",
+  "Cross-Origin-Resource-Policy": "same-origin",
+  "Cache-Control": "no-store",
+});
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  ".html": "text/html; charset=UTF-8",
+  ".js": "text/javascript; charset=UTF-8",
+  ".mjs": "text/javascript; charset=UTF-8",
+  ".css": "text/css; charset=UTF-8",
+  ".json": "application/json; charset=UTF-8",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".webp": "image/webp",
+  ".mp4": "video/mp4",
+  ".m4v": "video/mp4",
+  ".mov": "video/quicktime",
+  ".ico": "image/x-icon",
+  ".txt": "text/plain; charset=UTF-8",
+};
+const VIDEO_FILE_EXTENSIONS = new Set([".mp4", ".m4v", ".mov"]);
+
+const extension = (path: string) => extname(path).toLowerCase();
+export const contentTypeFor = (path: string) => CONTENT_TYPES[extension(path)] ?? "application/octet-stream";
+
+type Body = ConstructorParameters<typeof Response>[0];
+
+function answer(body: Body, contentType: string, headers: Record<string, string> = {}, status = 200) {
+  return new Response(body, {
+    status,
+    headers: { ...RESPONSE_SECURITY_HEADERS, "Content-Type": contentType, ...headers },
+  });
+}
+const notFound = () => answer("Not found", "text/plain; charset=UTF-8", {}, 404);
+
+/** Whether a path lies in a folder, or is the folder itself. */
+function isInsideDirectory(root: string, candidate: string): boolean {
+  const path = relative(root, candidate);
+  return !isAbsolute(path) && !path.startsWith("..");
+}
+
+export interface AppSchemeOptions {
+  /** Holds index.html and everything that it loads. */
+  pageFolder: string;
+  /** The folder of the session in force, or "". Asked at each request. */
+  sessionFolder(): string;
+  /** More folders whose files the page may show. */
+  otherFolders(): string[];
+  userAgent: string;
+  fetch(url: URL, init: RequestInit): Promise<Response>;
+}
+
+/** Serves the page and the files that it may show. */
+export function registerAppProtocol(shell: Shell): void {
+  if (sharedState.appProtocolRegistered) return;
+  sharedState.appProtocolRegistered = true;
+  const { application, userData, temporary } = shell.folders;
+  const respond = createAppScheme({
+    pageFolder: join(application, "dist/page"),
+    sessionFolder: () => sharedState.cameraService?.capture.sessionPath ?? "",
+    otherFolders: () => [sharedState.calibrationStore?.getFolderPath() ?? "", userData, temporary],
+    userAgent: buildOrbelleHttpUserAgent({ appVersion: shell.version }),
+    fetch: networkFetch,
+  });
+  shell.network.serve(APP_ORIGIN, respond);
+}
+
+/** Answers the page's requests to the program's own scheme. */
+export function createAppScheme(options: AppSchemeOptions): (request: Request) => Promise<Response> {
+  const log = createLogger("main:protocols");
+  const pageFolder = resolve(options.pageFolder);
+
+  async function pageFile(url: URL): Promise<string> {
+    const path = decodeURIComponent(url.pathname).replace(/^\/+/, "") || "index.html";
+    const candidate = resolve(pageFolder, path);
+    if (candidate === pageFolder || !isInsideDirectory(pageFolder, candidate)) {
+      throw new Error("Path escape blocked");
+    }
+    const isFolder = await stat(candidate).then(
+      (found) => found.isDirectory(),
+      () => false,
+    );
+    return isFolder ? join(candidate, "index.html") : candidate;
+  }
+
+  // Both routes compare real paths: a link inside an allowed folder may lead anywhere.
+  async function captureFile(url: URL): Promise<string> {
+    const requested = url.searchParams.get("path");
+    if (!requested) throw new Error("Missing capture path");
+    const sessionFolder = options.sessionFolder();
+    if (!sessionFolder) throw new Error("Session path unavailable");
+    const root = await realpath(sessionFolder);
+    const path = await realpath(resolve(requested));
+    if (!isInsideDirectory(root, path)) throw new Error("Capture path outside session folder");
+    if (!(await stat(path)).isFile()) throw new Error("Capture path is not a file");
+    return path;
+  }
+
+  async function allowedFile(url: URL): Promise<string> {
+    const requested = url.searchParams.get("path");
+    if (!requested) throw new Error("Missing file path");
+    const path = await realpath(resolve(requested));
+    if (!(await stat(path)).isFile()) throw new Error("Requested path is not a file");
+    for (const folder of [options.sessionFolder(), ...options.otherFolders()]) {
+      const root = folder && (await realpath(folder).catch(() => ""));
+      if (root && isInsideDirectory(root, path)) return path;
+    }
+    throw new Error("Requested path outside allowed roots");
+  }
+
+  async function respond(request: Request, url: URL): Promise<Response> {
+    const remote = { headers: { "User-Agent": options.userAgent }, signal: request.signal };
+    switch (/^\/(_[a-z]+_)\/?$/.exec(url.pathname)?.[1]) {
+      case "_avatar_": {
+        const { body, contentType } = await fetchAvatar(url.searchParams.get("url"), remote);
+        return answer(body, contentType);
+      }
+      case "_image_": {
+        const address = url.searchParams.get("url");
+        const { body, contentType } = await fetchSubmissionImage(address, options.fetch, remote);
+        return answer(body, contentType, { "Cross-Origin-Resource-Policy": "cross-origin" });
+      }
+      case "_capture_":
+        return diskFileResponse(await captureFile(url), request);
+      case "_file_":
+        return diskFileResponse(await allowedFile(url), request);
+      default: {
+        const path = await pageFile(url);
+        return answer(await readFile(path), contentTypeFor(path));
+      }
+    }
+  }
+
+  return async (request) => {
+    try {
+      const url = new URL(request.url);
+      return url.host === APP_HOST ? await respond(request, url) : notFound();
+    } catch (error) {
+      log.warn("App protocol request failed", { url: request.url, error: (error as Error).message });
+      return notFound();
+    }
+  };
+}
+
+async function diskFileResponse(path: string, request: Request): Promise<Response> {
+  if (!VIDEO_FILE_EXTENSIONS.has(extension(path))) return answer(await readFile(path), contentTypeFor(path));
+  return videoFileResponse(path, request, (await stat(path)).size);
+}
+
+/** Streams a video, or the one range of it that a player seeks to. */
+function videoFileResponse(path: string, request: Request, size: number): Response {
+  const header = request.headers.get("range");
+  const range = header === null ? { start: 0, end: size - 1 } : parseRange(header, size);
+  const send = (status: number, headers: Record<string, string>, body: Body) =>
+    answer(body, contentTypeFor(path), { "Accept-Ranges": "bytes", ...headers }, status);
+  if (!range) return send(416, { "Content-Range": `bytes */${size}` }, null);
+
+  const { start, end } = range;
+  const length = end - start + 1;
+  const body =
+    request.method === "HEAD" || length === 0
+      ? null
+      : (Readable.toWeb(createReadStream(path, { start, end })) as ReadableStream);
+  if (header === null) return send(200, { "Content-Length": String(length) }, body);
+  const contentRange = `bytes ${start}-${end}/${size}`;
+  return send(206, { "Content-Length": String(length), "Content-Range": contentRange }, body);
+}
+
+function parseRange(header: string, size: number): { start: number; end: number } | null {
+  const [, first = "", last = ""] = /^bytes=(\d*)-(\d*)$/i.exec(header.trim()) ?? [];
+  if (!first && !last) return null;
+  const start = first ? Number(first) : Math.max(0, size - Number(last));
+  const end = first && last ? Number(last) : size - 1;
+  if (![start, end].every(Number.isSafeInteger) || start >= size || end < start) return null;
+  return { start, end: Math.min(end, size - 1) };
+}

@@ -1,0 +1,129 @@
+import { lookup } from "node:dns/promises";
+import { request } from "node:https";
+import { isIP, type LookupFunction } from "node:net";
+import { Readable } from "node:stream";
+import { isPrivateOrLocalIpAddress } from "./public-address.ts";
+
+export interface RemoteImage {
+  body: Buffer;
+  contentType: string;
+}
+
+interface FetchOptions {
+  headers: Record<string, string>;
+  signal: AbortSignal;
+}
+type Fetch = (url: URL, options: FetchOptions) => Promise<Response>;
+
+interface ImageKind {
+  label: string;
+  tooLarge: string;
+  maxBytes: number;
+  defaultType: string;
+}
+
+const AVATAR: ImageKind = {
+  label: "Avatar",
+  tooLarge: "Avatar image is too large",
+  maxBytes: 2_000_000,
+  defaultType: "image/png",
+};
+const IMAGE: ImageKind = {
+  label: "Image",
+  tooLarge: "Image is too large",
+  maxBytes: 20 * 1024 * 1024,
+  defaultType: "image/jpeg",
+};
+
+async function fetchRemoteImage(
+  kind: ImageKind,
+  address: string | null,
+  fetch: Fetch,
+  options: FetchOptions,
+): Promise<RemoteImage> {
+  const name = kind.label.toLowerCase();
+  if (!address) throw new Error(`Missing ${name} URL`);
+  const url = new URL(address);
+  if (url.protocol !== "https:") throw new Error(`Unsupported ${name} protocol`);
+  const response = await fetch(url, options);
+  try {
+    if (!response.ok) throw new Error(`${kind.label} fetch failed: ${response.status}`);
+    const contentType = response.headers.get("content-type") || kind.defaultType;
+    if (!/^image\//i.test(contentType)) throw new Error(`${kind.label} response is not an image`);
+    if (Number(response.headers.get("content-length")) > kind.maxBytes) throw new Error(kind.tooLarge);
+    const chunks: Uint8Array[] = [];
+    let size = 0;
+    for await (const chunk of response.body ?? []) {
+      size += chunk.byteLength;
+      // A server can send more than it declared, without end.
+      if (size > kind.maxBytes) throw new Error(kind.tooLarge);
+      chunks.push(chunk);
+    }
+    return { body: Buffer.concat(chunks), contentType };
+  } finally {
+    if (!response.bodyUsed) await response.body?.cancel();
+  }
+}
+
+/** Any https address: submission images can lie on a server of the user's own network. */
+export const fetchSubmissionImage = (address: string | null, fetch: Fetch, options: FetchOptions) =>
+  fetchRemoteImage(IMAGE, address, fetch, options);
+
+/** An avatar's address comes from the identity provider's record and must not reach into the user's network. */
+export const fetchAvatar = (
+  address: string | null,
+  options: FetchOptions,
+  fetch: Fetch = getFromPublicHost,
+) => fetchRemoteImage(AVATAR, address, (url, init) => followPublicRedirects(url, init, fetch), options);
+
+const MAX_REDIRECTS = 5;
+
+async function followPublicRedirects(url: URL, options: FetchOptions, fetch: Fetch): Promise<Response> {
+  for (let hop = 0, target = url; hop <= MAX_REDIRECTS; hop++) {
+    if (target.protocol !== "https:") throw new Error("Unsupported avatar protocol");
+    assertPublicAvatarHost(target.hostname);
+    const response = await fetch(target, options);
+    const location = response.headers.get("location");
+    if (response.status < 300 || response.status > 399 || !location) return response;
+    await response.body?.cancel();
+    target = new URL(location, target);
+  }
+  throw new Error("Avatar fetch failed: too many redirects");
+}
+
+function assertPublicAvatarHost(hostname: string): void {
+  const host = hostname.toLowerCase().replace(/^\[(.*)\]$/, "$1");
+  if (!host || host === "localhost" || host.endsWith(".localhost")) {
+    throw new Error("Blocked local avatar host");
+  }
+  if (isIP(host) && isPrivateOrLocalIpAddress(host)) throw new Error("Blocked private avatar host");
+}
+
+/** Gives the connection the very addresses that were tested: a second look-up could answer others. */
+const lookupPublic: LookupFunction = (hostname, options, callback) => {
+  lookup(hostname, { all: true })
+    .then((addresses) => {
+      if (!addresses.length || addresses.some(({ address }) => isPrivateOrLocalIpAddress(address))) {
+        throw new Error("Blocked private avatar host");
+      }
+      if (options.all) callback(null, addresses);
+      else callback(null, addresses[0]!.address, addresses[0]!.family);
+    })
+    .catch((error: NodeJS.ErrnoException) => callback(error, []));
+};
+
+function getFromPublicHost(url: URL, { headers, signal }: FetchOptions): Promise<Response> {
+  return new Promise((resolve, reject) => {
+    request(url, { headers, signal, lookup: lookupPublic, agent: false }, (message) => {
+      const fields = Object.entries(message.headersDistinct).flatMap(([name, values]) =>
+        (values ?? []).map((value): [string, string] => [name, value]),
+      );
+      const empty = message.statusCode === 204 || message.statusCode === 304;
+      if (empty) message.resume();
+      const body = empty ? null : (Readable.toWeb(message) as ReadableStream<Uint8Array>);
+      resolve(new Response(body, { status: message.statusCode ?? 502, headers: fields }));
+    })
+      .on("error", reject)
+      .end();
+  });
+}

@@ -2,6 +2,8 @@
 
 export const DEPLOYMENT = {
   apiURL: "https://api.orbelle.example/api/",
+  /** The makers' web site; the program's download page and its list of releases lie there. */
+  webSite: "https://www.orbelle.example",
   webApplicationURL: "https://app.orbelle.example/",
   auth0Domain: "login.orbelle.example",
   auth0ClientId: "VistrelDesktopClientPlaceholder0",

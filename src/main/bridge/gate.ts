@@ -1,0 +1,48 @@
+import type { Sender, Shell } from "@vistrel/shell";
+import type { Answer, IpcResult, Payload, RequestChannel } from "../../shared/contract/index.ts";
+import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { ExpectedUserError } from "../foundation/expected-user-error.ts";
+import { captureSentryException } from "../foundation/sentry-service.ts";
+import { errorMessage, ipcErrorDetails } from "./error-details.ts";
+import { redactIpcPayload } from "./redaction.ts";
+import { assertTrustedIpcSender } from "./sender.ts";
+
+const log = createLogger("main:ipc");
+
+/** The types are the contract's. What really arrives can lack every field: handlers with defaults say `?.`. */
+export type Handlers = {
+  [C in RequestChannel]: (payload: Payload<C>, sender: Sender) => Answer<C> | Promise<Answer<C>>;
+};
+
+/** Makes the function that answers a channel: it never throws, the page always gets an envelope. */
+export function wrap<C extends RequestChannel>(channel: C, handler: Handlers[C]) {
+  return async (sender: Sender, payload: unknown): Promise<IpcResult<Answer<C>>> => {
+    try {
+      assertTrustedIpcSender(sender, channel);
+      return { ok: true, data: await handler(payload as Payload<C>, sender) };
+    } catch (error) {
+      reportFailure(channel, payload, error);
+      const details = ipcErrorDetails(error);
+      return { ok: false, error: errorMessage(error), ...(details && { details }) };
+    }
+  };
+}
+
+function reportFailure(channel: RequestChannel, payload: unknown, error: unknown): void {
+  const { code, name } = (error ?? {}) as { code?: unknown; name?: unknown };
+  if (code === "CAMERA_OPERATION_SUPERSEDED" || name === "CameraOperationSupersededError") {
+    log.debug(`IPC ${channel}: superseded`, describeError(error));
+  } else if (error instanceof ExpectedUserError) {
+    log.info(`IPC ${channel}: expected user error`, describeError(error));
+  } else {
+    log.warn(`IPC ${channel}: error`, describeError(error));
+    const extra = { channel, payload: redactIpcPayload(channel, payload) };
+    captureSentryException(error, { scope: `ipc:${channel}`, extra });
+  }
+}
+
+export function registerHandlers(shell: Shell, handlers: Handlers): void {
+  for (const channel of Object.keys(handlers) as RequestChannel[]) {
+    shell.handle(channel, wrap(channel, handlers[channel] as Handlers[typeof channel]));
+  }
+}

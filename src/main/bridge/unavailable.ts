@@ -1,0 +1,64 @@
+import { NotAvailableError } from "../app/later-services.ts";
+import type { Handlers } from "./gate.ts";
+
+const refuse = (what: string) => () => {
+  throw new NotAvailableError(what);
+};
+const cloud = refuse("The cloud");
+const signIn = refuse("Sign-in");
+const calibration = refuse("Calibration");
+const microscope = refuse("The control of this microscope");
+const noLocalMode = () => {
+  throw new Error("Local mode is not running");
+};
+
+/** Channels whose services are still to come. What the page needs to start says that there is nothing. */
+export const unavailableHandlers = {
+  "auth:login": signIn,
+  "auth:create-first-local-user": signIn,
+  "auth:trigger-login": signIn,
+  "proxy:save": refuse("A proxy of your own"),
+  "proxy:diagnostics": refuse("A proxy of your own"),
+  "cloud:bootstrap": cloud,
+  "cloud:folders": cloud,
+  "cloud:create-submission": cloud,
+  "cloud:get-submission": cloud,
+  "cloud:upload-submission-image": cloud,
+  "cloud:delete-submission-image": cloud,
+  "cloud:get-submission-images-presigned-urls": cloud,
+  "cloud:create-patient": cloud,
+  "cloud:create-project": cloud,
+  "cloud:create-folder": cloud,
+  "camera:wifi-probe": () => ({ cameras: [], failures: 0 }),
+  "camera:wifi-cancel-probe": () => ({ cancelled: true }),
+  "calibration:list": () => ({
+    options: [],
+    recommendedId: null,
+    selectedId: null,
+    activeId: null,
+    automaticCalibrationAvailable: false,
+  }),
+  "calibration:set": calibration,
+  "calibration:capture-frame": calibration,
+  "calibration:save": calibration,
+  "calibration:remove": calibration,
+  "camera:dino:set-microtouch": microscope,
+  "camera:dino:toggle-led": microscope,
+  "camera:dino:led-capabilities": microscope,
+  "camera:gscope:state": microscope,
+  "camera:gscope:autofocus": microscope,
+  "camera:gscope:set-focus": microscope,
+  "camera:gscope:focus-step": microscope,
+  "camera:gscope:set-led": microscope,
+  "quality:status": () => ({
+    requested: false,
+    modelsAvailable: false,
+    workerReady: false,
+    initializing: false,
+    active: false,
+    reason: "",
+  }),
+  "quality:context": () => ({ applied: true }),
+  "local:database-backup": noLocalMode,
+  "local:database-restore": noLocalMode,
+} satisfies Partial<Handlers>;

@@ -1,1 +1,19 @@
-export {};
+import { fileURLToPath } from "node:url";
+import { createShell } from "@vistrel/shell";
+import manifest from "../../package.json" with { type: "json" };
+import { startApplication } from "./app/application.ts";
+import { resolveAppIconPath } from "./app/windows.ts";
+import { APP_ORIGIN } from "./schemes/app-scheme.ts";
+
+const applicationFolder = fileURLToPath(new URL("..", import.meta.url));
+
+await startApplication(
+  createShell({
+    name: manifest.productName,
+    version: manifest.version,
+    applicationFolder,
+    origin: APP_ORIGIN,
+    browserOrigin: "https://app.vistrel.localhost",
+    icon: resolveAppIconPath(applicationFolder),
+  }),
+);

@@ -1,0 +1,80 @@
+import { join } from "node:path";
+import { MissingBrowserError, type Shell } from "@vistrel/shell";
+import { APP_NAMESPACE_CLOUD, APP_NAMESPACE_LOCAL } from "../../shared/constants.ts";
+import { loadAppConfig } from "../foundation/app-config.ts";
+import { createLogger, describeError, logUnder } from "../foundation/app-logger.ts";
+import { captureSentryException, initializeSentry } from "../foundation/sentry-service.ts";
+import { boot } from "./boot.ts";
+import { Shutdown } from "./shutdown.ts";
+import { sharedState } from "./state.ts";
+
+const log = createLogger("main");
+
+/** From the first line of the program to its main window. */
+export async function startApplication(shell: Shell): Promise<void> {
+  installErrorHooks();
+  readConfigEarly(shell);
+  if (!(await shell.claimInstance())) {
+    log.info("Another instance is running and takes over");
+    shell.quit();
+    return;
+  }
+  const shutdown = new Shutdown(shell);
+  shutdown.installHooks();
+
+  shell.on("second-instance", () => {
+    const window = sharedState.mainWindow;
+    if (!window || window.closed) return;
+    if (window.minimized) window.restore();
+    window.focus();
+  });
+  shell.on("process-gone", ({ type, ...details }) => {
+    if (type === "gpu") log.warn("GPU process gone", details);
+    if (type === "browser") log.error("Browser process gone", details);
+  });
+  shell.on("activate", () => {
+    log.info("App event: activate");
+    if (!shell.windows.length) void boot(shell, shutdown);
+  });
+
+  try {
+    await shell.start();
+  } catch (error) {
+    // The message says what to install; a stack would only hide it.
+    if (!(error instanceof MissingBrowserError)) throw error;
+    console.error(error.message);
+    await shell.dialogs.error(shell.name, error.message);
+    shell.exit(1);
+  }
+  await boot(shell, shutdown);
+}
+
+/** The configuration decides where everything else lies, so it is read before the first file is touched. */
+function readConfigEarly(shell: Shell): void {
+  let disableSentry = false;
+  try {
+    const config = loadAppConfig(shell);
+    sharedState.appConfig = config;
+    disableSentry = config.disableSentry;
+    const namespace = config.localMode ? APP_NAMESPACE_LOCAL : APP_NAMESPACE_CLOUD;
+    shell.setUserDataFolder(join(shell.folders.appData, namespace));
+    logUnder(shell.folders.userData);
+  } catch (error) {
+    logUnder(shell.folders.userData);
+    log.warn("Early config load failed; continuing to boot error handling", describeError(error));
+  }
+  initializeSentry({ disableSentry, appVersion: shell.version });
+}
+
+function installErrorHooks(): void {
+  // A closed terminal must not turn every log line into a new error.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
+  process.on("uncaughtException", (error) => {
+    log.error("Process uncaughtException", describeError(error));
+    captureSentryException(error, { scope: "process:uncaughtException" });
+  });
+  process.on("unhandledRejection", (reason) => {
+    log.error("Process unhandledRejection", describeError(reason));
+    captureSentryException(reason, { scope: "process:unhandledRejection" });
+  });
+}

@@ -1,0 +1,195 @@
+import type { Shell, ShellWindow } from "@vistrel/shell";
+import {
+  DATA_TEXT_HTML_UTF8_PREFIX,
+  LOCAL_API_BASE_URL,
+  LOCAL_WEB_BASE_URL,
+} from "../../shared/constants.ts";
+import type { AppConfig, LocalRuntimeInfo } from "../../shared/contract/index.ts";
+import { errorMessage } from "../bridge/error-details.ts";
+import { registerIpcHandlers } from "../bridge/register.ts";
+import { CameraService } from "../camera/camera-service.ts";
+import { loadNativeStack } from "../camera/native-loader.ts";
+import { loadAppConfig } from "../foundation/app-config.ts";
+import { createLogger, describeError, getAppLogDiagnostics } from "../foundation/app-logger.ts";
+import { AppSettingsStore } from "../foundation/app-settings.ts";
+import { buildLocalStackErrorHtml } from "../foundation/error-pages.ts";
+import { captureSentryException } from "../foundation/sentry-service.ts";
+import { mainText } from "../foundation/texts/index.ts";
+import { PAGE_ADDRESS, registerAppProtocol } from "../schemes/app-scheme.ts";
+import { getLanguage } from "./language.ts";
+import {
+  createLocalStack,
+  defaultLocalStorageDataDir,
+  signedOutCloudService,
+  systemProxyService,
+} from "./later-services.ts";
+import type { Shutdown } from "./shutdown.ts";
+import { showAppleSiliconTranslationWarning, showConflictingProcessWarning } from "./startup-checks.ts";
+import { sharedState } from "./state.ts";
+import { checkForUpdatesOnStartup } from "./updates.ts";
+import { registerExternalProtocolClient } from "./url-scheme.ts";
+import { closeSplash, createMainWindow, createSplashWindow } from "./windows.ts";
+
+const log = createLogger("main");
+
+/** Thrown inside boot when the program is already ending; nothing more may be created then. */
+class BootInterrupted extends Error {}
+
+function stopIfShuttingDown(): void {
+  if (sharedState.shutdownInProgress) throw new BootInterrupted();
+}
+
+let running: Promise<void> | null = null;
+
+/** Starts every service and opens the main window. It never throws, and never runs twice at a time. */
+export function boot(shell: Shell, shutdown: Shutdown): Promise<void> {
+  running ??= startServices(shell, shutdown)
+    .catch((error: unknown) => (error instanceof BootInterrupted ? undefined : fail(shell, shutdown, error)))
+    .finally(() => {
+      running = null;
+    });
+  return running;
+}
+
+async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
+  stopIfShuttingDown();
+  sharedState.splashWindow = createSplashWindow(shell);
+  void registerExternalProtocolClient(shell);
+  log.info("Boot: starting", {
+    pid: process.pid,
+    platform: process.platform,
+    arch: process.arch,
+    ...shell.versions,
+    log: getAppLogDiagnostics(),
+  });
+
+  log.info("Boot: register app protocol");
+  registerAppProtocol(shell);
+
+  let config = loadAppConfig(shell);
+  if (config.localMode) config = await startLocalMode(shell, shutdown, config);
+  else sharedState.localRuntime = null;
+  sharedState.appConfig = config;
+  const { apiURL, webApplicationURL, useLocalLogin, disableSentry, localMode } = config;
+  log.info("Boot: config loaded", { apiURL, webApplicationURL, useLocalLogin, disableSentry, localMode });
+
+  const settings = new AppSettingsStore(shell.locale || "en", shell.folders.userData);
+  sharedState.settingsStore = settings;
+  sharedState.proxyService = systemProxyService;
+
+  log.info("Boot: load native stack");
+  const nativeStack = loadNativeStack(shell);
+
+  log.info("Boot: create main window");
+  sharedState.forceWindowClose = false;
+  sharedState.unsavedCloseDialogOpen = false;
+  const window = createMainWindow(shell);
+  sharedState.mainWindow = window;
+
+  log.info("Boot: create camera service");
+  sharedState.cameraService = new CameraService({
+    app: shell,
+    mainWindow: window,
+    nativeStack,
+    qualityAssessmentEnabled: settings.get().qualityAssessmentEnabled,
+    settingsStore: settings,
+    localMode: config.localMode === true,
+  });
+
+  log.info("Boot: create cloud service");
+  sharedState.cloudService = signedOutCloudService(config);
+
+  log.info("Boot: register IPC handlers");
+  registerIpcHandlers(shell);
+
+  void loadMainPage(shell, window);
+  startChecks(shell, window);
+  log.info("Boot: ready");
+}
+
+/** Local mode runs on its own database and API. Without them the program stays open and offers a way out. */
+async function startLocalMode(shell: Shell, shutdown: Shutdown, config: AppConfig): Promise<AppConfig> {
+  const { localApiRuntime, localWebAppDir, localPostgresDir } = config;
+  log.info("Boot: local mode requested", { localApiRuntime, localWebAppDir, localPostgresDir });
+  let runtime: LocalRuntimeInfo;
+  try {
+    sharedState.localStack ??= createLocalStack();
+    runtime = await sharedState.localStack.start();
+    sharedState.localStackError = null;
+  } catch (error) {
+    log.error("Local stack failed to start", describeError(error));
+    captureSentryException(error, { scope: "boot:local-stack" });
+    await shutdown.stopLocalStack();
+    const message = mainText(getLanguage(shell), "startupErrorLocalMessage");
+    sharedState.localStackError = message;
+    runtime = failedLocalRuntime(message, config.localStorageDataDir || defaultLocalStorageDataDir(shell));
+  }
+  stopIfShuttingDown();
+  sharedState.localRuntime = runtime;
+  return {
+    ...config,
+    apiURL: runtime.apiBaseUrl,
+    webApplicationURL: runtime.webBaseUrl,
+    useLocalLogin: true,
+  };
+}
+
+function failedLocalRuntime(error: string, storageDataDir: string): LocalRuntimeInfo {
+  return {
+    enabled: true,
+    error,
+    runtimeDir: "",
+    apiPort: 0,
+    postgresPort: 0,
+    docxTemplateRendererPort: 0,
+    docxTemplateRenderingServiceURI: "",
+    apiBaseUrl: LOCAL_API_BASE_URL,
+    webBaseUrl: LOCAL_WEB_BASE_URL,
+    storageDataDir,
+    webRootDir: "",
+  };
+}
+
+/** Not awaited: the program is ready while its page still loads. */
+async function loadMainPage(shell: Shell, window: ShellWindow): Promise<void> {
+  if (!sharedState.localStackError) {
+    log.info("Boot: load main window");
+    await window
+      .load(PAGE_ADDRESS)
+      .catch((error: unknown) => log.error("Main window load failed", describeError(error)));
+    return;
+  }
+  log.info("Boot: loading local stack error page");
+  const settingsAddress = `${PAGE_ADDRESS}#/settings`;
+  const page = buildLocalStackErrorHtml(getLanguage(shell), settingsAddress);
+  try {
+    await window.load(DATA_TEXT_HTML_UTF8_PREFIX + encodeURIComponent(page));
+  } catch (error) {
+    log.error("Error page load failed, falling back to main window", describeError(error));
+    await window.load(settingsAddress).catch(() => {});
+  }
+}
+
+/** They only inform, side by side, and none may disturb the program. */
+function startChecks(shell: Shell, window: ShellWindow): void {
+  for (const check of [
+    showConflictingProcessWarning,
+    showAppleSiliconTranslationWarning,
+    checkForUpdatesOnStartup,
+  ]) {
+    check(shell, window).catch((error: unknown) => log.debug("Start-up check failed", describeError(error)));
+  }
+}
+
+async function fail(shell: Shell, shutdown: Shutdown, error: unknown): Promise<void> {
+  closeSplash();
+  log.error("Boot failed", describeError(error));
+  captureSentryException(error, { scope: "boot" });
+  await shutdown.stopLocalStack();
+  const language = getLanguage(shell);
+  const message = sharedState.appConfig?.localMode
+    ? mainText(language, "startupErrorLocalMessage")
+    : errorMessage(error);
+  await shell.dialogs.error(mainText(language, "startupErrorTitle"), message).catch(() => {});
+  shell.quit();
+}

@@ -1,0 +1,93 @@
+import type { Shell, ShellWindow } from "@vistrel/shell";
+import { sendToPage } from "../bridge/events.ts";
+import { createLogger } from "../foundation/app-logger.ts";
+import { mainRuntimeText, mainText } from "../foundation/texts/index.ts";
+import { getLanguage } from "./language.ts";
+import { sharedState } from "./state.ts";
+
+const log = createLogger("main:windows");
+
+/** Photos taken straight into a submission whose upload has not ended. */
+function hasUnsavedTemporaryCaptures(): boolean {
+  const { unsavedCount, operationInFlight } = sharedState.temporaryCaptureCloseState;
+  return operationInFlight || unsavedCount > 0;
+}
+
+function hasUnsavedSessionCaptures(): boolean {
+  try {
+    const captures = sharedState.cameraService?.capture.sessions.sessionInfo().captures ?? [];
+    return captures.some((capture) => capture?.storageMode !== "temporary");
+  } catch (error) {
+    log.warn("Could not read the session before closing", { error: (error as Error).message });
+    return false;
+  }
+}
+
+export function hasUnsavedCaptures(): boolean {
+  return hasUnsavedTemporaryCaptures() || hasUnsavedSessionCaptures();
+}
+
+/** Asks what is to become of captures that nobody uploaded, and closes the window only when told to. */
+export async function handleMainWindowClose(shell: Shell, window: ShellWindow): Promise<void> {
+  if (sharedState.forceWindowClose || !hasUnsavedCaptures() || window.closed) return;
+  if (sharedState.unsavedCloseDialogOpen) return;
+  sharedState.unsavedCloseDialogOpen = true;
+  try {
+    const exit = hasUnsavedTemporaryCaptures() ? await askAboutUpload(shell) : await askAboutSession(shell);
+    if (exit) {
+      sharedState.forceWindowClose = true;
+      window.close();
+    }
+  } catch (error) {
+    // The window stays open: better a second try than a photo lost.
+    log.error("Close question failed", { error: (error as Error).message });
+  } finally {
+    // Only an explicit exit may keep a requested restart; otherwise some later quit would start the program again.
+    if (!sharedState.forceWindowClose && !window.closed) sharedState.restartRequested = false;
+    sharedState.unsavedCloseDialogOpen = false;
+  }
+}
+
+function texts(shell: Shell) {
+  const language = getLanguage(shell);
+  const localMode = sharedState.localRuntime?.enabled || sharedState.appConfig?.localMode === true;
+  return {
+    text: (key: Parameters<typeof mainText>[1]) => mainText(language, key),
+    runtimeText: (key: Parameters<typeof mainText>[1]) => mainRuntimeText(language, localMode, key),
+  };
+}
+
+/** These photos lie in a temporary folder that nobody will open again, so Cancel is the safe default. */
+async function askAboutUpload(shell: Shell): Promise<boolean> {
+  const { text, runtimeText } = texts(shell);
+  const answer = await shell.dialogs.message({
+    type: "warning",
+    title: text("unsavedTitle"),
+    message: runtimeText("unsavedMessage"),
+    buttons: [text("commonCancel"), text("databaseLockQuit")],
+    defaultButton: 0,
+    cancelButton: 0,
+  });
+  return answer === 1;
+}
+
+async function askAboutSession(shell: Shell): Promise<boolean> {
+  const { text, runtimeText } = texts(shell);
+  const answer = await shell.dialogs.message({
+    type: "warning",
+    title: text("unsavedTitle"),
+    message: runtimeText("unsavedMessage"),
+    detail: runtimeText("unsavedDetail"),
+    buttons: [
+      runtimeText("unsavedUploadCaptures"),
+      text("unsavedOpenSessionFolder"),
+      runtimeText("unsavedExitWithoutSaving"),
+      text("commonCancel"),
+    ],
+    defaultButton: 0,
+    cancelButton: 3,
+  });
+  if (answer === 0) sendToPage("ui:open-upload-dialog", { source: "close-confirmation" });
+  if (answer === 1) await sharedState.cameraService?.capture.sessions.openSessionFolder().catch(() => {});
+  return answer === 2;
+}

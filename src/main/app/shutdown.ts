@@ -1,0 +1,148 @@
+import { closeSync, unlinkSync } from "node:fs";
+import { join } from "node:path";
+import type { Cancellable, Shell } from "@vistrel/shell";
+import { FORCE_KILL_AFTER_SHUTDOWN_MS, LOCAL_DB_LOCK_FILENAME } from "../../shared/constants.ts";
+import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { sharedState } from "./state.ts";
+import { closeSplash } from "./windows.ts";
+
+const log = createLogger("main");
+const WATCHDOG_STEP_MS = 100;
+
+/** Every way to end the program leads through here, once. */
+export class Shutdown {
+  readonly #shell: Shell;
+  #watchdog: NodeJS.Timeout | null = null;
+  #shutdownPromise: Promise<void> | null = null;
+  #finalQuitRequested = false;
+  #shutdownComplete = false;
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+  }
+
+  installHooks(): void {
+    this.#shell.on("all-windows-closed", () => {
+      log.info("App event: window-all-closed");
+      void this.requestFinalQuit("window-all-closed");
+    });
+    this.#shell.on("before-quit", (event) => this.#beforeQuit(event));
+    process.on("exit", removeDatabaseLock);
+  }
+
+  #beforeQuit(event: Cancellable): void {
+    log.info("App event: before-quit");
+    if (this.#shutdownComplete) return;
+    event.cancel();
+    const window = sharedState.mainWindow;
+    // The window asks about captures that would be lost, and may stay.
+    if (!sharedState.forceWindowClose && window && !window.closed) window.close();
+    else void this.requestFinalQuit("before-quit");
+  }
+
+  async requestFinalQuit(reason: "before-quit" | "window-all-closed"): Promise<void> {
+    if (this.#finalQuitRequested) return;
+    this.#finalQuitRequested = true;
+    try {
+      await this.shutdownApplication(reason);
+    } catch (error) {
+      log.warn("App shutdown completed with errors", describeError(error));
+    }
+    this.#shutdownComplete = true;
+    this.disarmForceQuitTimeout();
+    if (sharedState.restartRequested) {
+      sharedState.restartRequested = false;
+      try {
+        this.#shell.relaunch();
+      } catch (error) {
+        log.warn("Could not schedule application relaunch", describeError(error));
+      }
+    }
+    this.#shell.quit();
+  }
+
+  shutdownApplication(reason: string): Promise<void> {
+    this.#shutdownPromise ??= this.#shutDown(reason);
+    return this.#shutdownPromise;
+  }
+
+  async #shutDown(reason: string): Promise<void> {
+    sharedState.shutdownInProgress = true;
+    sharedState.forceWindowClose = true;
+    this.armForceQuitTimeout();
+    log.info("App shutdown started", { reason });
+    closeSplash();
+    await this.disposeCameraService();
+    sharedState.proxyService?.dispose();
+    sharedState.proxyService = null;
+    await this.stopLocalStack();
+    log.info("App shutdown completed", { reason });
+  }
+
+  async disposeCameraService(): Promise<void> {
+    const camera = sharedState.cameraService;
+    sharedState.cameraService = null;
+    try {
+      await camera?.dispose();
+    } catch (error) {
+      log.warn("Camera service dispose failed during shutdown", describeError(error));
+    }
+  }
+
+  async stopLocalStack(): Promise<void> {
+    const stack = sharedState.localStack;
+    sharedState.localStack = null;
+    sharedState.localRuntime = null;
+    sharedState.localStackError = null;
+    if (!stack) return;
+    try {
+      await stack.stop();
+      log.info("Local stack stopped");
+    } catch (error) {
+      log.warn("Local stack stop failed", describeError(error));
+    }
+  }
+
+  /**
+   * Bounds the shut-down. Time counts only from the moment when no backup or restore runs any more: cutting one
+   * short could cost the database.
+   */
+  armForceQuitTimeout(): void {
+    if (this.#watchdog) return;
+    const stack = sharedState.localStack;
+    let waiting = stack?.isDatabaseMaintenanceInProgress ?? false;
+    if (waiting) log.info("Shutdown watchdog deferred because local database maintenance is active");
+    let start = performance.now();
+    this.#watchdog = setInterval(() => {
+      if (stack?.isDatabaseMaintenanceInProgress) {
+        waiting = true;
+        return;
+      }
+      if (waiting) {
+        waiting = false;
+        start = performance.now();
+        log.info("Local database maintenance finished; shutdown watchdog resumed");
+      }
+      if (performance.now() - start < FORCE_KILL_AFTER_SHUTDOWN_MS) return;
+      log.warn("Force quitting after shutdown timeout", { timeoutMs: FORCE_KILL_AFTER_SHUTDOWN_MS });
+      this.#shell.exit(0);
+    }, WATCHDOG_STEP_MS);
+    this.#watchdog.unref();
+  }
+
+  disarmForceQuitTimeout(): void {
+    if (this.#watchdog) clearInterval(this.#watchdog);
+    this.#watchdog = null;
+  }
+}
+
+/** After a forced exit the lock file would keep the next start from the database. */
+export function removeDatabaseLock(): void {
+  const { lockFileHandle, currentLockStorageDataDir: folder } = sharedState;
+  try {
+    if (lockFileHandle !== null) closeSync(lockFileHandle);
+  } catch {}
+  try {
+    if (folder) unlinkSync(join(folder, LOCAL_DB_LOCK_FILENAME));
+  } catch {}
+}

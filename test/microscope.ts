@@ -58,7 +58,7 @@ export class Microscope implements Partial<CaptureLayer> {
     this.devices = devices;
   }
 
-  loadCameraBackend = () => true;
+  cameraBackend = () => this.backend;
   cameraInitialize = () => 0;
   cameraDevicesCount = () => this.devices.length;
   cameraDeviceUniqueId = (i: number) => this.devices[i]!.id;
@@ -162,21 +162,25 @@ export type SentEvent = {
 }[EventChannel];
 
 /** A camera service on a microscope, with the events that its page would have received. */
-export function openCameraService(microscope: Microscope, options: Partial<CameraServiceOptions> = {}) {
+export function openCameraService(
+  microscope: Microscope | CaptureLayer,
+  options: Partial<CameraServiceOptions> = {},
+) {
   const sent: SentEvent[] = [];
   const contents = { send: (...event: unknown[]) => void sent.push(event as unknown as SentEvent) };
   const library = { ok: false, path: "", reason: "" };
+  const cameraBackend = microscope.cameraBackend!();
   const service = new CameraService({
     app: { version: "1.2.3" } as CameraServiceOptions["app"],
     mainWindow: { closed: false, contents } as unknown as ShellWindow,
     nativeStack: {
       addon: microscope as unknown as CaptureLayer,
       diagnostics: {
-        cameraBackend: microscope.backend,
+        cameraBackend,
         cameraBackendPath: "",
         cameraPath: "",
         cameraInitResult: 0,
-        turboJpeg: { ...library, ok: microscope.backend !== "linux-v4l2" },
+        turboJpeg: { ...library, ok: cameraBackend !== "linux-v4l2" },
         dinoLiteInitResult: null,
         gscopeInitResult: null,
         capillaroscopeInitResult: null,

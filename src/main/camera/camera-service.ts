@@ -59,6 +59,7 @@ export class CameraService implements CaptureCamera {
   readonly mainWindow: ShellWindow | null;
   readonly settingsStore: CameraSettings | null;
   readonly localMode: boolean;
+  qualityAssessmentEnabled: boolean;
   readonly native: CaptureLayer;
   readonly nativeDiagnostics: NativeStackDiagnostics;
   readonly backend: CameraBackend;
@@ -89,6 +90,7 @@ export class CameraService implements CaptureCamera {
     this.mainWindow = options.mainWindow;
     this.settingsStore = options.settingsStore ?? null;
     this.localMode = options.localMode === true;
+    this.qualityAssessmentEnabled = options.qualityAssessmentEnabled !== false;
     this.native = options.nativeStack.addon;
     this.nativeDiagnostics = options.nativeStack.diagnostics;
     this.backend = new CameraBackend(this.nativeDiagnostics);

@@ -4,6 +4,7 @@ import type { CameraEvents } from "./camera-events.ts";
 
 interface Needs {
   readonly events: CameraEvents;
+  readonly qualityAssessmentEnabled: boolean;
 }
 
 /** Judges live frames. There are no models to judge with yet, so it looks at none. */
@@ -25,7 +26,9 @@ export class QualityAssessment {
     return {
       enabled: false,
       ready: false,
-      reason: "Quality models are not installed",
+      reason: this.#camera.qualityAssessmentEnabled
+        ? "Quality models are not installed"
+        : "Disabled in settings",
       problemsModelPath: "",
       levelModelPath: "",
     };

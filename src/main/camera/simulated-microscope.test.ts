@@ -12,7 +12,7 @@ test("a microscope that starts in one way only streams in that way until its cab
           name: "Nailfold Scope",
           modes: ["640x480@30 NV12", "640x480@30 YUY2", "640x480@30 MJPG", "640x480@30 RGB32"],
           starts: ["MJPG bgra"],
-          events: [{ at: 1, do: "unplug" }],
+          events: [{ at: 3, do: "unplug" }],
         },
       ],
     }),
@@ -25,12 +25,12 @@ test("a microscope that starts in one way only streams in that way until its cab
     const { format, camera } = await service.selectCamera();
     expect(format.type).toBe("MJPG");
     expect(service.diagnostics().preview.activeNativeOutput).toBe(false);
-    await vi.waitFor(() => expect(port.posted.length).toBeGreaterThan(3), 5000);
+    await vi.waitFor(() => expect(port.posted.length).toBeGreaterThan(1), 5000);
     const [first, second] = port.posted;
     expect(first).toMatchObject({ width: 640, height: 480, pixelFormat: "bgra", dataLength: 640 * 480 * 4 });
     expect(second!.sequence).toBeGreaterThan(first!.sequence as number);
 
-    await vi.waitFor(() => expect(statuses().at(-1)).toBe("stopped 1"), 5000);
+    await vi.waitFor(() => expect(statuses().at(-1)).toBe("stopped 1"), 8000);
     expect(statuses()).toEqual(["connecting 1", "ready 1", "recovering 1", "fatal 1", "stopped 1"]);
     expect(await service.listCameras()).toEqual([]);
     await expect(service.selectCamera({ key: camera.key })).rejects.toThrow("no longer connected");

@@ -106,6 +106,8 @@ export interface Shell extends EventEmitter<ShellEvents> {
 
   /** Asks to end: "before-quit" may refuse; then windows close and the process ends with code 0. */
   quit(): void;
+  /** Ends everything that the shell has started, and leaves this process running. Part of `quit`. */
+  stop(): Promise<void>;
   /** Ends at once. Only listeners of `process.on("exit")` still run. */
   exit(code?: number): never;
   /** Starts the program again as soon as this process has ended. */
@@ -118,10 +120,6 @@ export interface WindowOptions {
   height: number;
   minWidth?: number;
   minHeight?: number;
-  resizable?: boolean;
-  /** False: no title bar, where the system lets the shell take it away. */
-  frame?: boolean;
-  alwaysOnTop?: boolean;
   /** Shown until the page has painted. */
   background?: string;
   /** A script that runs in the top frame before the page's own; built on `@vistrel/shell/page`. */

@@ -1,8 +1,9 @@
 import type { Shell, ShellOptions } from "./api.ts";
+import { DesktopShell } from "./shell.ts";
 
 export type * from "./api.ts";
 export { MissingBrowserError } from "./errors.ts";
 
-export function createShell(_options: ShellOptions): Shell {
-  throw new Error("The desktop shell is not built yet");
+export function createShell(options: ShellOptions): Shell {
+  return new DesktopShell(options);
 }

@@ -28,7 +28,7 @@ export class ProtocolError extends Error {
 }
 
 /** One page, frame, worker or the browser itself, as a partner of the conversation. */
-export class ProtocolSession extends EventEmitter<Events & { detached: [] }> {
+export class ProtocolSession extends EventEmitter<Events & { detached: [browserLost: boolean] }> {
   readonly #connection: BrowserConnection;
   readonly id: string | undefined;
 
@@ -127,7 +127,7 @@ export class BrowserConnection {
     }
     const session = this.#sessions.get(sessionId);
     this.#sessions.delete(sessionId);
-    session?.emit("detached");
+    session?.emit("detached", false);
   }
 
   #close(): void {
@@ -139,6 +139,6 @@ export class BrowserConnection {
     this.#waiting.clear();
     const sessions = [...this.#sessions.values()];
     this.#sessions.clear();
-    for (const session of sessions) session.emit("detached");
+    for (const session of sessions) session.emit("detached", true);
   }
 }

@@ -1,4 +1,7 @@
 // The page's end of the line to the main process. The bridge script is built on it.
+import { keepBrowserQuiet } from "./browser-habits.ts";
+import { openPortTo } from "./port.ts";
+import { decodeText, encodeText, type FromPage, PAGE_TO_SHELL, SHELL_TO_PAGE, type ToPage } from "./wire.ts";
 
 export interface MainConnection {
   /** Resolves with the handler's answer and rejects with what it threw. */
@@ -6,10 +9,99 @@ export interface MainConnection {
   /** One way; nobody answers. */
   send(channel: string, payload?: unknown): void;
   /** Hears one event channel. `ports` holds the message port when the main process opened one on it. */
-  on(channel: string, listener: (payload: unknown, ports: readonly MessagePort[]) => void): () => void;
+  on(channel: string, listener: EventListener): () => void;
+}
+
+type EventListener = (payload: unknown, ports: readonly MessagePort[]) => void;
+
+interface Waiting {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+function toBase64(bytes: Uint8Array): string {
+  let text = "";
+  // More arguments than this overflow the stack.
+  for (let at = 0; at < bytes.length; at += 32768) {
+    text += String.fromCharCode(...bytes.subarray(at, at + 32768));
+  }
+  return btoa(text);
+}
+
+function fromBase64(text: string): Uint8Array {
+  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
 }
 
 /** Call it once, before the page's own scripts run. */
 export function connectToMain(): MainConnection {
-  throw new Error("The desktop shell is not built yet");
+  const world = globalThis as unknown as Record<string, unknown>;
+  const postText = world[PAGE_TO_SHELL] as (text: string) => void;
+  delete world[PAGE_TO_SHELL];
+  const post = (message: FromPage) => postText(encodeText(message, toBase64));
+
+  const waiting = new Map<number, Waiting>();
+  const listeners = new Map<string, Set<EventListener>>();
+  let lastId = 0;
+
+  function receive(text: string): void {
+    const message = decodeText(text, fromBase64) as ToPage;
+    if (message.kind === "event") {
+      const ports = message.port ? [openPortTo(message.port)] : [];
+      for (const listener of [...(listeners.get(message.channel) ?? [])]) {
+        try {
+          listener(message.payload, ports);
+        } catch (error) {
+          // One faulty listener must not silence the others.
+          reportError(error);
+        }
+      }
+      return;
+    }
+    const request = waiting.get(message.id);
+    waiting.delete(message.id);
+    if (message.kind === "answer") request?.resolve(message.value);
+    else request?.reject(Object.assign(new Error(message.message), { name: message.name }));
+  }
+  Object.defineProperty(world, SHELL_TO_PAGE, { value: receive });
+
+  keepBrowserQuiet((name) => post({ kind: "command", name }));
+  const tellChange = () => post({ kind: "window-changed" });
+  document.addEventListener("visibilitychange", tellChange);
+  let settled = 0;
+  addEventListener("resize", () => {
+    clearTimeout(settled);
+    settled = setTimeout(tellChange, 200);
+  });
+  // The browser then asks before it closes the window, and the shell passes the question on.
+  addEventListener("beforeunload", (event) => event.preventDefault());
+
+  return {
+    invoke(channel, payload) {
+      return new Promise((resolve, reject) => {
+        const id = ++lastId;
+        waiting.set(id, { resolve, reject });
+        post({ kind: "invoke", id, channel, payload });
+      });
+    },
+    send(channel, payload) {
+      post({ kind: "send", channel, payload });
+    },
+    on(channel, listener) {
+      // A wrapper of its own keeps two subscriptions of one function apart.
+      const own: EventListener = (payload, ports) => listener(payload, ports);
+      const channelListeners = listeners.get(channel) ?? new Set();
+      listeners.set(channel, channelListeners.add(own));
+      return () => channelListeners.delete(own);
+    },
+  };
+}
+
+/**
+ * Hands a port to the page's own scripts as a message from their own window. It stays the same object: a
+ * transferred one could not tell that the main process has closed it.
+ */
+export function postToPage(data: unknown, port: MessagePort): void {
+  dispatchEvent(
+    new MessageEvent("message", { data, ports: [port], source: window, origin: location.origin }),
+  );
 }

@@ -1,0 +1,147 @@
+// Keeps one browser running while there are windows, and opens the program's windows in it.
+
+import { setTimeout } from "node:timers/promises";
+import { ProtocolError, type ProtocolSession } from "./connection.ts";
+import { type BrowserOptions, BrowserProcess } from "./process.ts";
+
+export interface OpenedPage {
+  session: ProtocolSession;
+  /** Also the id of the page's top frame. */
+  targetId: string;
+}
+
+export interface PageWishes {
+  width: number;
+  height: number;
+  /** What the window shows until it has a page. */
+  ground: string;
+  hidden: boolean;
+}
+
+export interface HostEvents {
+  started(browser: ProtocolSession): void;
+  ended(how: { code: number | null; signal: NodeJS.Signals | null }): void;
+  /** A page's process ended: "crashed", "killed", "oom" and their like. */
+  pageCrashed(targetId: string, status: string, code: number): void;
+}
+
+const ATTEMPTS = 20;
+const RETRY_MS = 25;
+const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+
+export class BrowserHost {
+  readonly #options: BrowserOptions;
+  readonly #events: HostEvents;
+  readonly #pages = new Map<string, ProtocolSession>();
+  #process: BrowserProcess | null = null;
+  #awaited: ((page: OpenedPage) => void) | null = null;
+  /** Windows open one after the other, so that each knows its page. */
+  #queue: Promise<unknown> = Promise.resolve();
+  version = "";
+
+  constructor(options: BrowserOptions, events: HostEvents) {
+    this.#options = options;
+    this.#events = events;
+  }
+
+  get browser(): ProtocolSession | null {
+    return this.#process?.connection.browser ?? null;
+  }
+
+  openPage(wishes: PageWishes): Promise<OpenedPage> {
+    const opened = this.#queue.then(() => this.#open(wishes));
+    this.#queue = opened.catch(() => {});
+    return opened;
+  }
+
+  async stop(): Promise<void> {
+    await this.#process?.stop();
+  }
+
+  async #open(wishes: PageWishes): Promise<OpenedPage> {
+    const arrived = new Promise<OpenedPage>((resolve) => {
+      this.#awaited = resolve;
+    });
+    for (let attempt = 1; ; attempt++) {
+      const running = this.#process;
+      const process = running ?? this.#start(wishes);
+      const ended = process.ended.then(() => null);
+      try {
+        if (running) await this.#openIn(running, wishes);
+        const page = await Promise.race([arrived, ended]);
+        if (page) return page;
+      } catch (error) {
+        // The page that should open the window was just being replaced, or it was the last one and closed.
+        if (!(error instanceof ProtocolError) || attempt === ATTEMPTS) throw error;
+        await setTimeout(RETRY_MS);
+      }
+      if (attempt === ATTEMPTS) throw new Error("The browser ended before its window was open");
+    }
+  }
+
+  #start(wishes: PageWishes): BrowserProcess {
+    const process = new BrowserProcess(this.#options, {
+      address: wishes.ground,
+      width: wishes.width,
+      height: wishes.height,
+    });
+    this.#process = process;
+    const { browser } = process.connection;
+    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const session = process.connection.session(sessionId);
+      const window = targetInfo.type === "page" && !targetInfo.url.startsWith("devtools:");
+      if (!window && !(targetInfo.type === "other" && this.#awaited)) {
+        if (waitingForDebugger) session.tell("Runtime.runIfWaitingForDebugger");
+        return;
+      }
+      const awaited = this.#awaited;
+      this.#awaited = null;
+      if (!awaited) {
+        // A page opened this window by itself.
+        browser.tell("Target.closeTarget", { targetId: targetInfo.targetId });
+        return;
+      }
+      this.#pages.set(targetInfo.targetId, session);
+      session.once("detached", () => this.#pages.delete(targetInfo.targetId));
+      awaited({ session, targetId: targetInfo.targetId });
+    });
+    browser.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>
+      this.#events.pageCrashed(targetId, status, errorCode),
+    );
+    this.#events.started(browser);
+    browser.tell("Target.setDiscoverTargets", { discover: true });
+    browser.tell("Target.setAutoAttach", AUTO_ATTACH);
+    browser.send("Browser.getVersion").then(
+      ({ product }) => {
+        this.version = product;
+      },
+      () => {},
+    );
+    void process.ended.then((how) => {
+      if (this.#process === process) this.#process = null;
+      this.#pages.clear();
+      this.#events.ended(how);
+    });
+    return process;
+  }
+
+  async #openIn(process: BrowserProcess, { width, height, hidden }: PageWishes): Promise<void> {
+    if (hidden) {
+      await process.connection.browser.send("Target.createTarget", {
+        url: "about:blank",
+        hidden: true,
+        background: true,
+      });
+      return;
+    }
+    const [frameId, session] = this.#pages.entries().next().value ?? [];
+    if (!frameId || !session) throw new ProtocolError("The last window is closing");
+    // The page's own `window.open` is switched off; a world of its own has a fresh one.
+    const { executionContextId } = await session.send("Page.createIsolatedWorld", { frameId });
+    await session.send("Runtime.evaluate", {
+      expression: `void open("about:blank", "_blank", "popup,noopener,width=${width},height=${height}")`,
+      contextId: executionContextId,
+      userGesture: true,
+    });
+  }
+}

@@ -1,0 +1,154 @@
+import { EventEmitter } from "node:events";
+import type { Protocol } from "devtools-protocol";
+import type { Addresses } from "./addresses.ts";
+import type { ContentsEvents, Frame, GoneReason, PageContents, Port, Sender } from "./api.ts";
+import type { ProtocolSession } from "./browser/connection.ts";
+import {
+  decodeText,
+  encodeText,
+  type FromPage,
+  PAGE_TO_SHELL,
+  SHELL_TO_PAGE,
+  type ToPage,
+} from "./page/wire.ts";
+import type { PortServer } from "./ports.ts";
+
+export interface ContentsParts {
+  addresses: Addresses;
+  ports: PortServer;
+  /** What the page sent, with the one who sent it and the way to answer. */
+  receive(sender: Sender, message: FromPage, answer: (message: ToPage) => void): void;
+  openDevTools(targetId: string): void;
+}
+
+const toBase64 = (bytes: Uint8Array) =>
+  Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64");
+const fromBase64 = (text: string) => new Uint8Array(Buffer.from(text, "base64"));
+
+let lastId = 0;
+
+/** One page. It outlives its document, its process and even the browser: `attach` gives it a new one. */
+export class Contents extends EventEmitter<ContentsEvents> implements PageContents {
+  readonly id = ++lastId;
+  readonly host = null;
+  readonly #parts: ContentsParts;
+  readonly #frames = new Map<string, Frame>();
+  readonly #contexts = new Map<number, string>();
+  readonly #openPorts = new Set<Port>();
+  #session: ProtocolSession | null = null;
+  #topFrame = "";
+  #topContext: number | null = null;
+  #destroyed = false;
+
+  constructor(parts: ContentsParts) {
+    super();
+    this.#parts = parts;
+  }
+
+  get address(): string {
+    return this.#frames.get(this.#topFrame)?.address ?? "";
+  }
+
+  get destroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  get session(): ProtocolSession | null {
+    return this.#session;
+  }
+
+  get topFrameId(): string {
+    return this.#topFrame;
+  }
+
+  attach(session: ProtocolSession, topFrameId: string, bridge: string | undefined): void {
+    this.#session = session;
+    this.#topFrame = topFrameId;
+    session.on("Page.frameNavigated", ({ frame }) => this.#navigated(frame));
+    session.on("Page.frameDetached", ({ frameId }) => this.#frames.delete(frameId));
+    session.on("Runtime.executionContextCreated", ({ context }) => {
+      const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
+      this.#contexts.set(context.id, frameId);
+      if (isDefault && frameId === this.#topFrame) this.#topContext = context.id;
+    });
+    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+      this.#contexts.delete(executionContextId);
+      if (this.#topContext === executionContextId) this.#topContext = null;
+    });
+    session.on("Runtime.executionContextsCleared", () => {
+      this.#contexts.clear();
+      this.#topContext = null;
+    });
+    session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
+      const frame = this.#frames.get(this.#contexts.get(executionContextId) ?? "") ?? null;
+      this.#parts.receive({ contents: this, frame }, decodeText(payload, fromBase64) as FromPage, (answer) =>
+        this.#deliver(answer, executionContextId),
+      );
+    });
+    session.once("detached", () => {
+      if (this.#session !== session) return;
+      this.#session = null;
+      this.#topContext = null;
+      this.#closePorts();
+    });
+    session.tell("Page.enable");
+    session.tell("Runtime.enable");
+    if (bridge) {
+      session.tell("Runtime.addBinding", { name: PAGE_TO_SHELL });
+      session.tell("Page.addScriptToEvaluateOnNewDocument", { source: `if (self === top) {\n${bridge}\n}` });
+    }
+  }
+
+  send(channel: string, payload?: unknown): void {
+    if (this.#topContext !== null) this.#deliver({ kind: "event", channel, payload }, this.#topContext);
+  }
+
+  openPort(channel: string): Port {
+    const { port, address } = this.#parts.ports.open();
+    this.#openPorts.add(port);
+    port.once("close", () => this.#openPorts.delete(port));
+    if (this.#topContext === null) port.close();
+    else this.#deliver({ kind: "event", channel, port: address }, this.#topContext);
+    return port;
+  }
+
+  openDevTools(): void {
+    if (this.#session) this.#parts.openDevTools(this.#topFrame);
+  }
+
+  crashed(reason: GoneReason, exitCode: number | null): void {
+    this.#topContext = null;
+    this.#closePorts();
+    this.emit("gone", reason, exitCode);
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#closePorts();
+    this.emit("destroyed");
+  }
+
+  #navigated(frame: Protocol.Page.Frame): void {
+    const top = frame.id === this.#topFrame;
+    const address = this.#parts.addresses.fromBrowser(frame.url + (frame.urlFragment ?? ""));
+    if (top) {
+      this.#frames.clear();
+      this.#closePorts();
+    }
+    this.#frames.set(frame.id, { address, top });
+  }
+
+  /** The socket of a page that went away may linger; its port must not. */
+  #closePorts(): void {
+    for (const port of this.#openPorts) port.close();
+  }
+
+  #deliver(message: ToPage, context: number): void {
+    this.#session?.tell("Runtime.callFunctionOn", {
+      functionDeclaration: `function (text) { ${SHELL_TO_PAGE}(text) }`,
+      arguments: [{ value: encodeText(message, toBase64) }],
+      executionContextId: context,
+    });
+  }
+}

@@ -1,0 +1,88 @@
+// One instance per user-data folder: the first listens on a local socket, later ones hand it their command line.
+import { createHash } from "node:crypto";
+import { mkdirSync, unlinkSync } from "node:fs";
+import { connect, createServer, type Server } from "node:net";
+import { join } from "node:path";
+
+export interface Handover {
+  commandLine: string[];
+  workingFolder: string;
+}
+
+const MAX_HANDOVER_BYTES = 1024 * 1024;
+
+function socketPath(userData: string): string {
+  if (process.platform !== "win32") return join(userData, "instance.sock");
+  const name = createHash("sha256").update(userData.toLowerCase()).digest("hex").slice(0, 32);
+  return `\\\\.\\pipe\\${name}`;
+}
+
+/** The way to release the claim, or null when another instance holds the folder and has taken the hand-over. */
+export async function claimInstance(
+  userData: string,
+  own: Handover,
+  onSecond: (handover: Handover) => void,
+): Promise<(() => void) | null> {
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  const path = socketPath(userData);
+  for (;;) {
+    const server = await listen(path, onSecond);
+    if (server) {
+      return () => {
+        // Closing the server removes its socket file before the call returns.
+        server.close();
+      };
+    }
+    if (await handOver(path, own)) return null;
+  }
+}
+
+function listen(path: string, onSecond: (handover: Handover) => void): Promise<Server | null> {
+  return new Promise((resolve, reject) => {
+    const server = createServer({ allowHalfOpen: true }, (socket) => {
+      let text = "";
+      socket.setEncoding("utf8");
+      socket.on("error", () => socket.destroy());
+      socket.on("data", (part: string) => {
+        text += part;
+        if (text.length > MAX_HANDOVER_BYTES) socket.destroy();
+      });
+      socket.on("end", () => {
+        socket.end("taken");
+        try {
+          onSecond(JSON.parse(text) as Handover);
+        } catch {
+          // Whatever wrote this was not the program.
+        }
+      });
+    });
+    server.once("error", (error: NodeJS.ErrnoException) => {
+      if (error.code === "EADDRINUSE") resolve(null);
+      else reject(error);
+    });
+    server.listen(path, () => {
+      // The lock alone is no reason to go on running.
+      server.unref();
+      resolve(server);
+    });
+  });
+}
+
+/** False when nobody listens any more: the socket file was left by an instance that was killed. */
+function handOver(path: string, handover: Handover): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(path, () => socket.end(JSON.stringify(handover)));
+    socket.resume();
+    socket.once("end", () => resolve(true));
+    socket.once("error", (error: NodeJS.ErrnoException) => {
+      if (error.code === "ECONNREFUSED") {
+        try {
+          unlinkSync(path);
+        } catch {
+          // Another starter was faster.
+        }
+      }
+      resolve(false);
+    });
+  });
+}

@@ -1,0 +1,44 @@
+// Node.js processes beside the main one. This file is the main process's end; `service-end.ts` is theirs.
+import { type ChildProcess, fork } from "node:child_process";
+import { EventEmitter } from "node:events";
+import type { ServiceEvents, ServiceOptions, ServiceProcess } from "./api.ts";
+
+export class Service extends EventEmitter<ServiceEvents> implements ServiceProcess {
+  readonly #child: ChildProcess;
+
+  constructor(file: string, { args = [], env }: ServiceOptions) {
+    super();
+    this.#child = fork(file, args, {
+      // Typed arrays cross as they are.
+      serialization: "advanced",
+      stdio: ["ignore", "pipe", "pipe", "ipc"],
+      env: env ?? process.env,
+      execArgv: [],
+    });
+    this.#child.on("message", (message) => this.emit("message", message));
+    this.#child.once("exit", (code) => this.emit("exit", code));
+    this.#child.once("error", () => {
+      if (this.#child.pid === undefined) this.emit("exit", null);
+    });
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
+  get stdout(): NodeJS.ReadableStream {
+    return this.#child.stdout!;
+  }
+
+  get stderr(): NodeJS.ReadableStream {
+    return this.#child.stderr!;
+  }
+
+  post(message: unknown): void {
+    if (this.#child.connected) this.#child.send(message as object, () => {});
+  }
+
+  kill(): void {
+    this.#child.kill();
+  }
+}

@@ -1,0 +1,289 @@
+import { spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { Addresses } from "./addresses.ts";
+import type {
+  GoneReason,
+  GraphicsFacts,
+  PageContents,
+  RequestHandler,
+  Sender,
+  ServiceOptions,
+  ServiceProcess,
+  Shell,
+  ShellEvents,
+  ShellOptions,
+  ShellWindow,
+  WindowOptions,
+} from "./api.ts";
+import { findBrowser } from "./browser/find.ts";
+import { BrowserHost } from "./browser/host.ts";
+import { Decision } from "./cancellable.ts";
+import { type Answer, type Question, ShellDialogs } from "./dialogs/dialogs.ts";
+import { ScriptedAnswers } from "./dialogs/scripted-answers.ts";
+import { findFolders } from "./folders.ts";
+import { claimInstance } from "./instance.ts";
+import { PageNetwork } from "./network.ts";
+import { openExternal, openPath } from "./open.ts";
+import type { FromPage, ToPage } from "./page/wire.ts";
+import { PortServer } from "./ports.ts";
+import { Service } from "./service.ts";
+import { BrowserWindow } from "./window.ts";
+
+type Listener = (sender: Sender, payload: unknown) => void;
+
+const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
+
+interface Running {
+  host: BrowserHost;
+  ports: PortServer;
+}
+
+export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
+  readonly name: string;
+  readonly version: string;
+  readonly installed: boolean;
+  readonly folders;
+  readonly locale = Intl.DateTimeFormat().resolvedOptions().locale;
+  readonly executablePath = process.execPath;
+  readonly network: PageNetwork;
+  readonly dialogs: ShellDialogs;
+  readonly openExternal = openExternal;
+  readonly openPath = openPath;
+  readonly #addresses: Addresses;
+  readonly #handlers = new Map<string, RequestHandler>();
+  readonly #listeners = new Map<string, Listener>();
+  readonly #windows = new Set<BrowserWindow>();
+  readonly #services = new Set<Service>();
+  #running: Running | null = null;
+  #releaseInstance: (() => void) | null = null;
+  #stopping: Promise<void> | null = null;
+
+  constructor(options: ShellOptions) {
+    super();
+    this.name = options.name;
+    this.version = options.version;
+    this.folders = findFolders(options.name.toLowerCase(), options.applicationFolder);
+    this.installed = existsSync(join(this.folders.resources, "installed"));
+    this.#addresses = new Addresses(options.origin, options.browserOrigin);
+    this.network = new PageNetwork(this.#addresses);
+    const answers = this.installed ? undefined : process.env.ORBELLE_DIALOG_ANSWERS;
+    this.dialogs = new ShellDialogs(
+      (question) => this.#ask(question),
+      answers ? new ScriptedAnswers(answers) : null,
+    );
+  }
+
+  get versions(): { node: string; browser: string } {
+    return { node: process.versions.node, browser: this.#running?.host.version ?? "" };
+  }
+
+  get windows(): readonly ShellWindow[] {
+    return [...this.#windows];
+  }
+
+  setUserDataFolder(path: string): void {
+    if (this.#running || this.#releaseInstance) throw new Error("The user-data folder is already in use");
+    this.folders.userData = path;
+  }
+
+  async claimInstance(): Promise<boolean> {
+    const own = { commandLine: process.argv, workingFolder: process.cwd() };
+    this.#releaseInstance = await claimInstance(this.folders.userData, own, (second) =>
+      this.emit("second-instance", second.commandLine, second.workingFolder),
+    );
+    if (this.#releaseInstance) process.once("exit", this.#releaseInstance);
+    return this.#releaseInstance !== null;
+  }
+
+  async start(): Promise<void> {
+    const executable = findBrowser(this.name);
+    const ports = await PortServer.start(this.#addresses.browsers);
+    const host = new BrowserHost(
+      {
+        executable,
+        profile: join(this.folders.userData, "browser"),
+        headless: isHeadless(),
+        devToolsPort: this.installed ? null : Number(process.env.ORBELLE_DEVTOOLS_PORT) || null,
+        isolated: [this.#addresses.browsers],
+        windowClass: this.name,
+      },
+      {
+        started: (browser) => this.network.attach(browser),
+        ended: ({ code, signal }) => this.#browserEnded(code, signal),
+        pageCrashed: (targetId, status, code) => this.#pageCrashed(targetId, status, code),
+      },
+    );
+    this.network.portOrigin = ports.origin;
+    this.network.allowsDocument = (frameId, address) =>
+      this.#addresses.isOwn(address) ||
+      ![...this.#windows].some(({ contents }) => contents.topFrameId === frameId);
+    this.#running = { host, ports };
+    for (const signal of SIGNALS) process.on(signal, this.#onSignal);
+  }
+
+  openWindow(options: WindowOptions): ShellWindow {
+    if (!this.#running) throw new Error("Windows need a started shell");
+    const { host, ports } = this.#running;
+    const window = new BrowserWindow(host, options, {
+      addresses: this.#addresses,
+      ports,
+      receive: (sender, message, answer) => this.#receive(window, sender, message, answer),
+      openDevTools: (targetId) => host.browser?.tell("Target.openDevTools", { targetId }),
+    });
+    this.#windows.add(window);
+    window.once("closed", () => {
+      this.#windows.delete(window);
+      if (this.#windows.size === 0 && this.#stopping === null) this.emit("all-windows-closed");
+    });
+    return window;
+  }
+
+  contentsById(id: number): PageContents | undefined {
+    return [...this.#windows].map((window) => window.contents).find((contents) => contents.id === id);
+  }
+
+  handle(channel: string, handler: RequestHandler): void {
+    this.#handlers.set(channel, handler);
+  }
+
+  listen(channel: string, listener: Listener): void {
+    this.#listeners.set(channel, listener);
+  }
+
+  startService(file: string, options: ServiceOptions = {}): ServiceProcess {
+    const service = new Service(file, options);
+    this.#services.add(service);
+    service.once("exit", (code) => {
+      this.#services.delete(service);
+      const reason = code === 0 ? "clean-exit" : code === null ? "killed" : "abnormal-exit";
+      const name = options.name ?? null;
+      this.emit("process-gone", { type: "utility", reason, exitCode: code, serviceName: name, name });
+    });
+    return service;
+  }
+
+  async graphics(): Promise<GraphicsFacts> {
+    const info = await this.#running?.host.browser?.send("SystemInfo.getInfo");
+    return {
+      devices: (info?.gpu.devices ?? []).map(({ vendorString, deviceString, driverVersion }) => ({
+        vendor: vendorString,
+        device: deviceString,
+        driver: driverVersion,
+      })),
+      features: (info?.gpu.featureStatus ?? {}) as Record<string, string>,
+    };
+  }
+
+  quit(): void {
+    const decision = new Decision();
+    this.emit("before-quit", decision);
+    if (!decision.cancelled) void this.stop().finally(() => this.exit(0));
+  }
+
+  exit(code = 0): never {
+    process.exit(code);
+  }
+
+  relaunch(): void {
+    process.once("exit", () => {
+      const { execArgv, argv } = process;
+      spawn(process.execPath, [...execArgv, ...argv.slice(1)], { detached: true, stdio: "ignore" }).unref();
+    });
+  }
+
+  stop(): Promise<void> {
+    this.#stopping ??= this.#stop();
+    return this.#stopping;
+  }
+
+  async #stop(): Promise<void> {
+    for (const window of this.#windows) window.destroy();
+    for (const service of this.#services) service.kill();
+    for (const signal of SIGNALS) process.off(signal, this.#onSignal);
+    this.#running?.ports.stop();
+    await this.#running?.host.stop();
+    if (this.#releaseInstance) process.off("exit", this.#releaseInstance);
+    this.#releaseInstance?.();
+  }
+
+  async #ask(_question: Question): Promise<Answer> {
+    return null;
+  }
+
+  readonly #onSignal = () => this.quit();
+
+  #receive(
+    window: BrowserWindow,
+    sender: Sender,
+    message: FromPage,
+    answer: (message: ToPage) => void,
+  ): void {
+    switch (message.kind) {
+      case "command":
+        window.emit("command", message.name);
+        return;
+      case "window-changed":
+        window.refresh().catch(() => {
+          // The window has closed meanwhile.
+        });
+        return;
+      case "send":
+        this.#listeners.get(message.channel)?.(sender, message.payload);
+        return;
+      case "invoke":
+        void this.#invoke(sender, message, answer);
+    }
+  }
+
+  async #invoke(
+    sender: Sender,
+    { id, channel, payload }: Extract<FromPage, { kind: "invoke" }>,
+    answer: (message: ToPage) => void,
+  ): Promise<void> {
+    try {
+      const handler = this.#handlers.get(channel);
+      if (!handler) throw new Error(`Nothing answers "${channel}"`);
+      answer({ kind: "answer", id, value: await handler(sender, payload) });
+    } catch (error) {
+      const { name, message } = error instanceof Error ? error : new Error(String(error));
+      answer({ kind: "failure", id, name, message });
+    }
+  }
+
+  #browserEnded(code: number | null, signal: NodeJS.Signals | null): void {
+    if (this.#stopping !== null) return;
+    const reason =
+      signal === null
+        ? exitReason(code)
+        : signal === "SIGKILL" || signal === "SIGTERM"
+          ? "killed"
+          : "crashed";
+    if (reason !== "clean-exit") {
+      this.emit("process-gone", { type: "browser", reason, exitCode: code, serviceName: null, name: null });
+    }
+    for (const window of this.#windows) window.lost(reason, code);
+  }
+
+  #pageCrashed(targetId: string, status: string, code: number): void {
+    const reason: GoneReason = status.includes("kill")
+      ? "killed"
+      : status.includes("oom")
+        ? "oom"
+        : "crashed";
+    for (const { contents } of this.#windows) {
+      if (contents.topFrameId === targetId) contents.crashed(reason, code);
+    }
+  }
+}
+
+function exitReason(code: number | null): GoneReason {
+  return code === 0 ? "clean-exit" : code === null ? "launch-failed" : "abnormal-exit";
+}
+
+/** Asked for, or because there is no screen to show windows on. */
+function isHeadless(): boolean {
+  if (process.env.ORBELLE_HEADLESS) return process.env.ORBELLE_HEADLESS !== "0";
+  return process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
+}

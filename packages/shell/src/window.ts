@@ -1,0 +1,235 @@
+import { EventEmitter } from "node:events";
+import type { Protocol } from "devtools-protocol";
+import type { GoneReason, ShellWindow, WindowEvents, WindowOptions } from "./api.ts";
+import type { ProtocolSession } from "./browser/connection.ts";
+import type { BrowserHost } from "./browser/host.ts";
+import { Decision } from "./cancellable.ts";
+import { Contents, type ContentsParts } from "./contents.ts";
+
+type WindowState = NonNullable<Protocol.Browser.Bounds["windowState"]>;
+
+export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWindow {
+  readonly contents: Contents;
+  readonly #host: BrowserHost;
+  readonly #options: WindowOptions;
+  readonly #parts: ContentsParts;
+  #opening: Promise<ProtocolSession> | null = null;
+  #windowId: number | null = null;
+  #state: WindowState = "normal";
+  #closed = false;
+  /** Somebody has agreed to the close that the browser is about to ask for. */
+  #released = false;
+  /** While the program replaces the page, the browser's question whether to leave it is for nobody. */
+  #loads = 0;
+  #document = "";
+  #painted = false;
+  #finished = new EventEmitter<Record<string, []>>();
+
+  constructor(host: BrowserHost, options: WindowOptions, parts: ContentsParts) {
+    super();
+    this.#host = host;
+    this.#options = options;
+    this.#parts = parts;
+    this.contents = new Contents(parts);
+  }
+
+  get closed(): boolean {
+    return this.#closed;
+  }
+
+  get visible(): boolean {
+    return this.#windowId !== null && this.#state !== "minimized";
+  }
+
+  get maximized(): boolean {
+    return this.#state === "maximized";
+  }
+
+  get minimized(): boolean {
+    return this.#state === "minimized";
+  }
+
+  async load(address: string): Promise<void> {
+    if (this.#closed) throw new Error("The window is closed");
+    this.#opening ??= this.#open();
+    const session = await this.#opening;
+    this.#loads++;
+    try {
+      const url = this.#parts.addresses.toBrowser(address);
+      const { errorText, loaderId } = await session.send("Page.navigate", { url });
+      if (errorText) throw new Error(`${errorText} at ${address.slice(0, 100)}`);
+      // Without a loader, only the part after "#" has changed.
+      if (loaderId) await this.#untilLoaded(session, loaderId);
+    } finally {
+      this.#loads--;
+    }
+  }
+
+  show(): void {
+    if (this.#state === "minimized") this.restore();
+    this.focus();
+  }
+
+  maximize(): void {
+    this.#setState("maximized");
+  }
+
+  minimize(): void {
+    this.#setState("minimized");
+  }
+
+  restore(): void {
+    this.#setState("normal");
+  }
+
+  focus(): void {
+    this.contents.session?.tell("Page.bringToFront");
+  }
+
+  close(): void {
+    if (this.#closed || this.#released) return;
+    if (this.#mayClose()) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.#closed) return;
+    this.#released = true;
+    if (this.#opening) this.#opening.then((session) => session.tell("Page.close")).catch(() => this.#end());
+    else this.#end();
+  }
+
+  /** The whole browser has ended, and this window with it. */
+  lost(reason: GoneReason, exitCode: number | null): void {
+    if (this.#closed) return;
+    this.#opening = null;
+    this.#windowId = null;
+    if (!this.#released) this.contents.crashed(reason, exitCode);
+    // Unless a listener has loaded the page again, there is nothing left to show.
+    if (!this.#opening) this.#end();
+  }
+
+  /** Asks the browser how the window is now; it never tells by itself. */
+  async refresh(): Promise<void> {
+    const session = this.contents.session;
+    if (!session || this.#windowId === null) return;
+    const { bounds } = await session.send("Browser.getWindowForTarget");
+    const { minWidth = 0, minHeight = 0 } = this.#options;
+    const { width = minWidth, height = minHeight, windowState = "normal" } = bounds;
+    const before = this.#state;
+    this.#state = windowState;
+    if (before !== "minimized" && windowState === "minimized") this.emit("minimize");
+    if (before === "minimized" && windowState !== "minimized") this.emit("restore");
+    if (windowState === "normal" && (width < minWidth || height < minHeight)) {
+      await this.#setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+    }
+  }
+
+  async #open(): Promise<ProtocolSession> {
+    const { width, height, background = "#ffffff", title = "", hidden = false } = this.#options;
+    const ground = `<title>${title}</title><style>html{background:${background}}</style>`;
+    const { session, targetId } = await this.#host.openPage({
+      width,
+      height,
+      ground: `data:text/html,${encodeURIComponent(ground)}`,
+      hidden,
+    });
+    session.on("Page.lifecycleEvent", (event) => this.#lifecycle(event));
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      const leave = this.#released || this.#loads > 0 || (type === "beforeunload" && this.#mayClose());
+      session.tell("Page.handleJavaScriptDialog", { accept: leave });
+    });
+    session.once("detached", (lost) => {
+      if (!lost) this.#end();
+    });
+    this.contents.attach(session, targetId, this.#options.bridge);
+    session.tell("Page.setLifecycleEventsEnabled", { enabled: true });
+    session.tell("Emulation.setDefaultBackgroundColorOverride", { color: parseColor(background) });
+    session.tell("Runtime.runIfWaitingForDebugger");
+    if (!hidden) await this.#place(session);
+    return session;
+  }
+
+  async #place(session: ProtocolSession): Promise<void> {
+    const { width, height } = this.#options;
+    const [{ windowId }, screen] = await Promise.all([
+      session.send("Browser.getWindowForTarget"),
+      session.send("Runtime.evaluate", {
+        expression: "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]",
+        returnByValue: true,
+      }),
+    ]);
+    this.#windowId = windowId;
+    const [left, top, availableWidth, availableHeight] = screen.result.value as [
+      number,
+      number,
+      number,
+      number,
+    ];
+    const fitting = { width: Math.min(width, availableWidth), height: Math.min(height, availableHeight) };
+    void this.#setBounds({
+      ...fitting,
+      left: left + Math.round((availableWidth - fitting.width) / 2),
+      top: top + Math.round((availableHeight - fitting.height) / 2),
+    });
+    if (this.#state !== "normal") void this.#setBounds({ windowState: this.#state });
+  }
+
+  #setState(windowState: WindowState): void {
+    const before = this.#state;
+    if (before === windowState) return;
+    // The browser minimizes and maximizes only what is normal.
+    if (before !== "normal" && windowState !== "normal") void this.#setBounds({ windowState: "normal" });
+    if (this.#windowId === null) this.#state = windowState;
+    else void this.#setBounds({ windowState }).then(() => this.refresh());
+  }
+
+  async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
+    if (this.#windowId === null) return;
+    await this.contents.session?.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
+  }
+
+  #mayClose(): boolean {
+    const decision = new Decision();
+    this.emit("close", decision);
+    this.#released = !decision.cancelled;
+    return this.#released;
+  }
+
+  #lifecycle({ frameId, loaderId, name }: Protocol.Page.LifecycleEventEvent): void {
+    if (frameId !== this.contents.topFrameId) return;
+    if (name === "load") {
+      this.#document = loaderId;
+      this.#finished.emit(loaderId);
+    }
+    if (name === "firstPaint" && !this.#painted && this.contents.address !== "") {
+      this.#painted = true;
+      this.emit("ready-to-show");
+    }
+  }
+
+  async #untilLoaded(session: ProtocolSession, loaderId: string): Promise<void> {
+    if (this.#document === loaderId) return;
+    await new Promise<void>((resolve, reject) => {
+      const gone = () => reject(new Error("The page went away while it loaded"));
+      session.once("detached", gone);
+      this.#finished.once(loaderId, () => {
+        session.off("detached", gone);
+        resolve();
+      });
+    });
+  }
+
+  #end(): void {
+    if (this.#closed) return;
+    this.#closed = true;
+    this.#windowId = null;
+    this.contents.destroy();
+    this.emit("closed");
+  }
+}
+
+/** `#rrggbb` as the browser wants it. */
+function parseColor(color: string): Protocol.DOM.RGBA {
+  const value = Number.parseInt(color.slice(1), 16);
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
+}

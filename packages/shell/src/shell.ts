@@ -165,15 +165,9 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   async graphics(): Promise<GraphicsFacts> {
-    const info = await this.#running?.host.browser?.send("SystemInfo.getInfo");
-    return {
-      devices: (info?.gpu.devices ?? []).map(({ vendorString, deviceString, driverVersion }) => ({
-        vendor: vendorString,
-        device: deviceString,
-        driver: driverVersion,
-      })),
-      features: (info?.gpu.featureStatus ?? {}) as Record<string, string>,
-    };
+    const browser = this.#running?.host.browser;
+    if (!browser) throw new Error("No browser is running");
+    return browser.send("SystemInfo.getInfo");
   }
 
   quit(): void {

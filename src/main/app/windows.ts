@@ -25,9 +25,6 @@ export function createSplashWindow(shell: Shell): ShellWindow {
     title: PRODUCT_NAME,
     width: 400,
     height: 300,
-    frame: false,
-    resizable: false,
-    alwaysOnTop: true,
     background: BACKGROUND,
   });
   const page = splashPage(

@@ -274,10 +274,12 @@ export interface ExternalRecordingCalls {
 
 /**
  * What the recorder module offers the layer. `openFrames` answers the frames of the camera that is open now; the
- * recorder follows them from a thread of its own.
+ * recorder follows them from a thread of its own. `fail` keeps the reason of a refused start for `getLastError`
+ * and returns its code.
  */
 export type OpenRecorder = (
   openFrames: () => FrameStore | undefined,
+  fail: (code: number, reason: string) => number,
 ) => CameraRecordingCalls & ExternalRecordingCalls;
 
 export interface VendorDevice {

@@ -1,0 +1,256 @@
+import { closeSync, fstatSync, fsyncSync, ftruncateSync, openSync, readSync, writeSync } from "node:fs";
+import { TICKS_PER_SECOND } from "./matroska.ts";
+
+/** The frames that a finished file holds. */
+export interface FinishedVideo {
+  frames: number;
+  /** From the first frame to the last. */
+  durationMs: number;
+}
+
+interface Sample {
+  time: number;
+  size: number;
+  isKey: boolean;
+}
+
+interface Chunk {
+  offset: number;
+  samples: number;
+}
+
+/**
+ * Turns the fragments that an encoder has written so far into an ordinary MP4, in place and in a time that does
+ * not grow with the pictures: an index of all frames goes behind them, and then the first 16 bytes of the old
+ * one turn everything in between into one block of media data. A fragment that is cut off is left out.
+ *
+ * Whenever this is interrupted, and also when it fails, the file still plays as it was.
+ */
+export function finishMp4(path: string, frameRate: number): FinishedVideo {
+  const file = openSync(path, "r+");
+  try {
+    const { index, end, samples, chunks } = readFragments(file);
+    const last = samples.at(-1);
+    if (!index || !last) return { frames: 0, durationMs: 0 };
+
+    const moov = ordinaryIndex(index.data, samples, chunks, Math.round(TICKS_PER_SECOND / frameRate));
+    ftruncateSync(file, end);
+    try {
+      writeAll(file, moov, end);
+      fsyncSync(file);
+    } catch (error) {
+      ftruncateSync(file, end);
+      throw error;
+    }
+    const head = Buffer.alloc(16);
+    head.writeUInt32BE(1, 0);
+    head.write("mdat", 4, "latin1");
+    head.writeBigUInt64BE(BigInt(end - index.start), 8);
+    writeAll(file, head, index.start);
+    fsyncSync(file);
+    return {
+      frames: samples.length,
+      durationMs: ((last.time - samples[0]!.time) * 1000) / TICKS_PER_SECOND,
+    };
+  } finally {
+    closeSync(file);
+  }
+}
+
+function readFragments(file: number) {
+  const fileSize = fstatSync(file).size;
+  const samples: Sample[] = [];
+  const chunks: Chunk[] = [];
+  let index: { start: number; data: Buffer } | undefined;
+  let end = 0;
+  let fragment: { start: number; data: Buffer } | undefined;
+  for (let at = 0; at + 8 <= fileSize; ) {
+    const head = read(file, at, 8);
+    const size = head.readUInt32BE(0);
+    const type = head.toString("latin1", 4);
+    if (size < 8 || at + size > fileSize) break;
+    if (type === "moov") index = { start: at, data: read(file, at + 8, size - 8) };
+    if (type === "moof") fragment = { start: at, data: read(file, at + 8, size - 8) };
+    at += size;
+    // A fragment counts once its pictures are there, too.
+    if (type === "mdat" && fragment) {
+      chunks.push(readFragment(fragment.start, fragment.data, samples));
+      end = at;
+    }
+  }
+  return { index, end, samples, chunks };
+}
+
+/** Adds the fragment's frames to `samples`. */
+function readFragment(start: number, moof: Buffer, samples: Sample[]): Chunk {
+  const track = new Map(boxes(child(moof, "traf")));
+  const header = track.get("tfhd")!;
+  const headerFlags = header.readUInt32BE(0) & 0xffffff;
+  let at = 8 + (headerFlags & 0x01 ? 8 : 0) + (headerFlags & 0x02 ? 4 : 0);
+  const fallback = (flag: number) => {
+    if (!(headerFlags & flag)) return 0;
+    at += 4;
+    return header.readUInt32BE(at - 4);
+  };
+  const duration = fallback(0x08);
+  const size = fallback(0x10);
+  const flags = fallback(0x20);
+
+  const decodeTime = track.get("tfdt")!;
+  let time = decodeTime[0] === 1 ? Number(decodeTime.readBigUInt64BE(4)) : decodeTime.readUInt32BE(4);
+  const run = track.get("trun")!;
+  const runFlags = run.readUInt32BE(0) & 0xffffff;
+  const count = run.readUInt32BE(4);
+  at = 8;
+  const next = (flag: number, otherwise: number) => {
+    if (!(runFlags & flag)) return otherwise;
+    at += 4;
+    return run.readUInt32BE(at - 4);
+  };
+  const offset = start + next(0x01, 0);
+  const firstFlags = next(0x04, -1);
+  for (let i = 0; i < count; i++) {
+    const lasts = next(0x100, duration);
+    const sample = { time, size: next(0x200, size), isKey: false };
+    const sampleFlags = next(0x400, i === 0 && firstFlags >= 0 ? firstFlags : flags);
+    next(0x800, 0);
+    sample.isKey = (sampleFlags & 0x10000) === 0;
+    samples.push(sample);
+    time += lasts;
+  }
+  return { offset, samples: count };
+}
+
+/** The index of a file without fragments, made from the one that precedes them. */
+function ordinaryIndex(moov: Buffer, samples: Sample[], chunks: Chunk[], frameInterval: number): Buffer {
+  const durations = samples.slice(1).map(({ time }, i) => time - samples[i]!.time);
+  // Nobody knows how long the last frame was meant to stand.
+  durations.push(durations.at(-1) ?? frameInterval);
+  const ticks = durations.reduce((sum, duration) => sum + duration, 0);
+  const milliseconds = Math.round((ticks * 1000) / TICKS_PER_SECOND);
+
+  const rebuild = (container: Buffer): Buffer =>
+    Buffer.concat(
+      boxes(container).map(([type, data]) => {
+        switch (type) {
+          case "trak":
+          case "mdia":
+          case "minf":
+            return box(type, rebuild(data));
+          case "mvex":
+          case "edts":
+            return Buffer.alloc(0);
+          case "mvhd":
+            return box(type, withUint32(data, 16, milliseconds));
+          case "tkhd":
+            return box(type, withUint32(data, 20, milliseconds));
+          case "mdhd":
+            return box(type, longMediaHeader(data, ticks));
+          case "stbl":
+            return box(type, box("stsd", child(data, "stsd")), ...sampleTables(samples, durations, chunks));
+          default:
+            return box(type, data);
+        }
+      }),
+    );
+  return box("moov", rebuild(moov));
+}
+
+function sampleTables(samples: Sample[], durations: number[], chunks: Chunk[]): Buffer[] {
+  const keys = samples.flatMap(({ isKey }, i) => (isKey ? [i + 1] : []));
+  const counts = runs(chunks.map((chunk) => chunk.samples));
+  let firstChunk = 1;
+  const samplesPerChunk = counts.flatMap(([repeats, count]) => {
+    firstChunk += repeats;
+    return [firstChunk - repeats, count, 1];
+  });
+  return [
+    table("stts", runs(durations).flat(), 2),
+    table("stss", keys, 1),
+    table("stsc", samplesPerChunk, 3),
+    box("stsz", uint32s([0, 0, samples.length]), uint32s(samples.map(({ size }) => size))),
+    box(
+      "co64",
+      uint32s([0, chunks.length]),
+      uint32s(chunks.flatMap(({ offset }) => [offset / 2 ** 32, offset])),
+    ),
+  ];
+}
+
+/** Neighbours that are equal, as their number and their value. */
+function runs(values: number[]): [number, number][] {
+  const found: [number, number][] = [];
+  for (const value of values) {
+    const current = found.at(-1);
+    if (current?.[1] === value) current[0]++;
+    else found.push([1, value]);
+  }
+  return found;
+}
+
+/** The short form ends after seven minutes at this time scale. */
+function longMediaHeader(short: Buffer, ticks: number): Buffer {
+  const long = Buffer.alloc(36);
+  long[0] = 1;
+  short.copy(long, 8, 4, 8);
+  short.copy(long, 16, 8, 12);
+  short.copy(long, 20, 12, 16);
+  long.writeBigUInt64BE(BigInt(ticks), 24);
+  short.copy(long, 32, 20, 24);
+  return long;
+}
+
+function boxes(container: Buffer): [type: string, data: Buffer][] {
+  const found: [string, Buffer][] = [];
+  for (let at = 0; at + 8 <= container.length; ) {
+    const size = container.readUInt32BE(at);
+    if (size < 8) break;
+    found.push([container.toString("latin1", at + 4, at + 8), container.subarray(at + 8, at + size)]);
+    at += size;
+  }
+  return found;
+}
+
+function child(container: Buffer, type: string): Buffer {
+  const found = boxes(container).find(([name]) => name === type);
+  if (!found) throw new Error(`The video has no "${type}" box`);
+  return found[1];
+}
+
+function box(type: string, ...content: Buffer[]): Buffer {
+  const body = Buffer.concat(content);
+  return Buffer.concat([uint32s([body.length + 8]), Buffer.from(type, "latin1"), body]);
+}
+
+function table(type: string, values: number[], columns: number): Buffer {
+  return box(type, uint32s([0, values.length / columns]), uint32s(values));
+}
+
+function uint32s(values: number[]): Buffer {
+  const bytes = Buffer.alloc(values.length * 4);
+  values.forEach((value, i) => {
+    bytes.writeUInt32BE(value >>> 0, i * 4);
+  });
+  return bytes;
+}
+
+function withUint32(data: Buffer, at: number, value: number): Buffer {
+  const changed = Buffer.from(data);
+  changed.writeUInt32BE(value, at);
+  return changed;
+}
+
+function read(file: number, at: number, length: number): Buffer {
+  const bytes = Buffer.alloc(length);
+  for (let done = 0; done < length; ) {
+    const count = readSync(file, bytes, done, length - done, at + done);
+    if (count === 0) throw new Error("The video file ended while it was read");
+    done += count;
+  }
+  return bytes;
+}
+
+function writeAll(file: number, bytes: Buffer, at: number): void {
+  for (let done = 0; done < bytes.length; )
+    done += writeSync(file, bytes, done, bytes.length - done, at + done);
+}

@@ -1,0 +1,254 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+import { afterEach, expect, test } from "vitest";
+import type { PixelFormat } from "../api.ts";
+import { builtFile } from "../built-file.ts";
+import { FrameStore } from "../frames/frame-store.ts";
+import { frameLayout } from "../frames/layout.ts";
+import { openRecorder } from "./recorder.ts";
+
+const WIDTH = 320;
+const HEIGHT = 240;
+const folder = mkdtempSync(join(tmpdir(), "recorder-"));
+const path = join(folder, "take.mp4");
+afterEach(() => rmSync(path, { force: true }));
+// The folder itself goes with the last test.
+process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** A camera that sends whatever the test gives it. */
+function testCamera(pixelFormat: PixelFormat, width = WIDTH, height = HEIGHT) {
+  const { dataSize } = frameLayout(pixelFormat, width, height);
+  const store = FrameStore.allocate(64, dataSize);
+  const send = (pixel: number[], timestampMs: number) => {
+    const memory = store.claim();
+    for (let i = 0; i < dataSize; i++) memory[i] = pixel[i % pixel.length]!;
+    store.publish({ width, height, pixelFormat, timestampMs }, dataSize);
+  };
+  const refusals: string[] = [];
+  const recorder = openRecorder(
+    () => store,
+    (code, reason) => {
+      refusals.push(reason);
+      return code;
+    },
+  );
+  return { recorder, send, refusals };
+}
+
+function probe(...entries: string[]) {
+  const answer = execFileSync("ffprobe", ["-v", "error", "-of", "json", ...entries, path], {
+    encoding: "utf8",
+  });
+  return JSON.parse(answer);
+}
+
+const frameTimes = () =>
+  probe("-show_entries", "packet=pts").packets.map(({ pts }: { pts: number }) => Number(pts));
+
+/** Decodes everything; a damaged file has something to say. */
+function decodedFrames(): number {
+  const frames = execFileSync(
+    "ffmpeg",
+    [
+      "-v",
+      "error",
+      "-xerror",
+      "-i",
+      path,
+      "-fps_mode",
+      "passthrough",
+      "-f",
+      "rawvideo",
+      "-pix_fmt",
+      "gray",
+      "-s",
+      "2x2",
+      "pipe:1",
+    ],
+    { stdio: ["ignore", "pipe", "pipe"] },
+  );
+  return frames.length / 4;
+}
+
+function topLevelBoxes(): string[] {
+  const file = readFileSync(path);
+  const types: string[] = [];
+  for (let at = 0; at < file.length; ) {
+    const size = file.readUInt32BE(at);
+    types.push(file.toString("latin1", at + 4, at + 8));
+    at += size === 1 ? Number(file.readBigUInt64BE(at + 8)) : size;
+  }
+  return types;
+}
+
+const encoderOf = (take: string) =>
+  execFileSync("pgrep", ["-f", `file:${take}$`], { encoding: "utf8" }).trim();
+
+test("a take keeps the capture times and becomes an ordinary MP4 of High profile", async () => {
+  const { recorder, send } = testCamera("yuy2");
+  expect(recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000)).toBe(0);
+  // Uneven as a real camera's, longer than one fragment, and twice the same time.
+  const times = Array.from({ length: 50 }, (_, i) => 1_790_000_000_000 + i * 41.25 + (i % 3) * 2.5);
+  times[20] = times[19]!;
+  for (const time of times) {
+    send([120, 110, 130, 140], time);
+    await pause(5);
+  }
+  expect(recorder.cameraRecordingStatus!()).toMatchObject({ recording: true, error: "" });
+  await pause(50);
+  expect(recorder.cameraRecordingStop!()).toBe(0);
+
+  const expected = times.map((time) => Math.round((time - times[0]!) * 10_000));
+  expected[20] = expected[19]! + 1;
+  expect(frameTimes()).toEqual(expected);
+  expect(recorder.cameraRecordingStatus!()).toMatchObject({
+    recording: false,
+    error: "",
+    framesWritten: 50,
+    framesDropped: 0,
+    durationMs: Math.round(times[49]! - times[0]!),
+  });
+  expect(topLevelBoxes()).toEqual(["ftyp", "mdat", "moov"]);
+  const [stream] = probe("-show_streams").streams;
+  expect(stream).toMatchObject({
+    profile: "High",
+    has_b_frames: 0,
+    color_range: "tv",
+    color_space: "bt709",
+    nb_frames: "50",
+    // The last frame stands as long as the one before it.
+    duration_ts: expected[49]! + (expected[49]! - expected[48]!),
+  });
+  expect(stream.level).toBeLessThanOrEqual(41);
+  expect(decodedFrames()).toBe(50);
+  expect(recorder.cameraRecordingStop!()).toBe(0);
+});
+
+// One reddish colour, as each format and size writes it.
+test.each<[PixelFormat, number, number, number[]]>([
+  ["yuy2", 320, 240, [103, 107, 103, 177]],
+  ["yuy2", 1280, 16, [96, 113, 96, 177]],
+  ["i420", 320, 240, [128]],
+  ["bgra", 320, 240, [60, 70, 180, 255]],
+])("%s at %i x %i keeps its colours", async (format, width, height, pixel) => {
+  const { recorder, send } = testCamera(format, width, height);
+  recorder.cameraRecordingStart!(path, width, height, 30, 2_000_000);
+  for (let i = 0; i < 3; i++) {
+    send(pixel, 1000 + i * 33);
+    await pause(10);
+  }
+  await pause(50);
+  expect(recorder.cameraRecordingStop!()).toBe(0);
+  const rgb = execFileSync("ffmpeg", [
+    ...["-v", "error", "-i", path, "-frames:v", "1", "-vf", "scale=in_color_matrix=bt709"],
+    ...["-f", "rawvideo", "-pix_fmt", "rgb24", "pipe:1"],
+  ]);
+  const expected = format === "i420" ? [128, 128, 128] : [180, 70, 60];
+  for (const [i, value] of expected.entries()) expect(Math.abs(rgb[i]! - value)).toBeLessThanOrEqual(4);
+});
+
+test("handed frames are recorded, and a frame of another size is refused", async () => {
+  const { recorder } = testCamera("nv12");
+  const pixels = new Uint8Array(WIDTH * HEIGHT * 4).fill(99);
+  const enqueue = (width: number, time: number) =>
+    recorder.externalRecordingEnqueue!(pixels, width, HEIGHT, "rgba", time);
+  expect(enqueue(WIDTH, 0)).toBe(false);
+  expect(recorder.externalRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000)).toBe(0);
+  expect([enqueue(WIDTH, 5_000_000), enqueue(WIDTH - 2, 5_020_000), enqueue(WIDTH, 5_040_000)]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+  expect(recorder.externalRecordingStop!()).toBe(0);
+  expect(frameTimes()).toEqual([0, 400_000]);
+});
+
+test("a take without frames ends with none, and a path that cannot be written is refused", () => {
+  const { recorder, refusals } = testCamera("nv12");
+  expect(recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000)).toBe(0);
+  expect(recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000)).toBeLessThan(0);
+  recorder.cameraRecordingStop!();
+  expect(recorder.cameraRecordingStatus!()).toMatchObject({ recording: false, framesWritten: 0 });
+  const missing = join(folder, "missing", "take.mp4");
+  expect(recorder.cameraRecordingStart!(missing, WIDTH, HEIGHT, 30, 2_000_000)).toBeLessThan(0);
+  expect(refusals).toEqual(["A recording is already running", expect.stringContaining("ENOENT")]);
+});
+
+test("a take whose encoder is killed ends by itself, and what was recorded so far plays", async () => {
+  const { recorder, send } = testCamera("yuy2");
+  recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000);
+  for (let i = 0; i < 120; i++) {
+    send([i, 128, i, 128], 1000 + i * 33.3);
+    await pause(4);
+  }
+  process.kill(Number(encoderOf(path)), "SIGKILL");
+  await expect.poll(() => recorder.cameraRecordingStatus!().recording, { timeout: 5000 }).toBe(false);
+  const { error, framesWritten } = recorder.cameraRecordingStatus!();
+  expect(error).toBe("The video encoder stopped: SIGKILL");
+  // Four seconds were sent; the last one may be lost.
+  expect(framesWritten).toBeGreaterThanOrEqual(60);
+  expect(recorder.cameraRecordingStop!()).toBe(0);
+  expect(topLevelBoxes()).toEqual(["ftyp", "mdat", "moov"]);
+  expect(decodedFrames()).toBe(framesWritten);
+});
+
+test.each(["alone", "with its encoder"])(
+  "a program killed %s in the middle of a take leaves a file that plays",
+  async (how) => {
+    const program = await recordingProgram();
+    try {
+      await new Promise((resolve) => program.stdout!.once("data", resolve));
+      const encoder = Number(encoderOf(path));
+      program.kill("SIGKILL");
+      if (how !== "alone") process.kill(encoder, "SIGKILL");
+      await expect.poll(() => isRunning(encoder), { timeout: 5000 }).toBe(false);
+      expect(decodedFrames()).toBeGreaterThanOrEqual(how === "alone" ? 115 : 60);
+    } finally {
+      program.kill("SIGKILL");
+    }
+  },
+);
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** A program of its own that records 120 frames, says so and goes on waiting. */
+async function recordingProgram(): Promise<ChildProcess> {
+  const script = join(folder, "program.mjs");
+  const { outputFiles } = await build({
+    stdin: {
+      contents: `
+        import { openRecorder } from "./recorder.ts";
+        const recorder = openRecorder(() => undefined, (code, reason) => { throw new Error(reason); });
+        recorder.externalRecordingStart(${JSON.stringify(path)}, ${WIDTH}, ${HEIGHT}, 30, 2_000_000);
+        const pixels = new Uint8Array(${WIDTH * HEIGHT * 4});
+        for (let i = 0; i < 120; ) {
+          if (recorder.externalRecordingEnqueue(pixels.fill(i), ${WIDTH}, ${HEIGHT}, "rgba", i * 33_333)) i++;
+          await new Promise((resolve) => setTimeout(resolve, 4));
+        }
+        setTimeout(() => console.log("recorded"), 200);
+        setInterval(() => {}, 1000);`,
+      resolveDir: fileURLToPath(new URL(".", import.meta.url)),
+      loader: "ts",
+    },
+    bundle: true,
+    write: false,
+    platform: "node",
+    format: "esm",
+    define: { "import.meta.url": JSON.stringify(builtFile("program").href) },
+  });
+  writeFileSync(script, outputFiles[0]!.contents);
+  return spawn(process.execPath, [script], { stdio: ["ignore", "pipe", "inherit"] });
+}

@@ -1,0 +1,76 @@
+// The thread of one take: it hands frames to the encoder and finishes the file, whatever the main thread does.
+import { type MessagePort, parentPort, workerData } from "node:worker_threads";
+import { RESULT_IO, RESULT_OK } from "../api.ts";
+import { CameraSignal } from "../capture/camera-signal.ts";
+import { FrameStore } from "../frames/frame-store.ts";
+import { finishMp4 } from "./finish-mp4.ts";
+import { TICKS_PER_SECOND } from "./matroska.ts";
+import { type HandedFrame, MAX_WAITING_BYTES, type RecorderWork, TakeCounters } from "./take.ts";
+import { VideoEncoder } from "./video-encoder.ts";
+
+const port = parentPort as MessagePort;
+const { settings, frames } = workerData as RecorderWork;
+const signal = new CameraSignal((workerData as RecorderWork).signal);
+const counters = new TakeCounters((workerData as RecorderWork).counters);
+
+let refusal = "";
+const encoder = new VideoEncoder(settings, () => signal.running(), finish);
+const stopFeeding = frames ? followCamera(new FrameStore(frames)) : () => {};
+
+port.on("message", (message: HandedFrame | "stop") => {
+  if (message === "stop") {
+    end();
+  } else {
+    const { pixels, format, time } = message;
+    encoder.write(pixels, format, time, () => counters.written(time));
+  }
+});
+
+function end(reason = ""): void {
+  refusal ||= reason;
+  stopFeeding();
+  encoder.end();
+}
+
+function finish(failure: string): void {
+  const reason = failure || refusal;
+  stopFeeding();
+  port.close();
+  try {
+    counters.finished(finishMp4(settings.path, settings.frameRate));
+    signal.ended(RESULT_OK, reason);
+  } catch (error) {
+    signal.ended(RESULT_IO, reason || `The video could not be finished: ${(error as Error).message}`);
+  }
+}
+
+/** Follows the camera frame by frame; returns its stop. */
+function followCamera(store: FrameStore): () => void {
+  const spare: Uint8Array[] = [];
+  let waitingBytes = 0;
+  let next = store.newest + 1;
+  let start: number | undefined;
+
+  const timer = setInterval(() => {
+    // While the encoder is behind, the frames stay where they are until the camera needs their memory.
+    for (; next <= store.newest && waitingBytes < MAX_WAITING_BYTES; next++) {
+      const frame = store.read(next, spare.pop());
+      if (!frame) {
+        counters.dropped();
+        continue;
+      }
+      const { width, height, data, pixelFormat, timestampMs } = frame;
+      if (width !== settings.width || height !== settings.height)
+        return end(`The camera now sends ${width} x ${height} pixels`);
+      start ??= timestampMs;
+      const time = Math.round(((timestampMs - start) * TICKS_PER_SECOND) / 1000);
+      waitingBytes += data.length;
+      encoder.write(data, pixelFormat, time, () => {
+        counters.written(time);
+        waitingBytes -= data.length;
+        spare.push(data);
+      });
+    }
+  }, 4);
+  return () => clearInterval(timer);
+}

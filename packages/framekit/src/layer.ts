@@ -8,6 +8,7 @@ import { frameLayout } from "./frames/layout.ts";
 import { scaleToFit } from "./frames/scale.ts";
 import { rawFrameToRgba } from "./pixels/raw-frame.ts";
 import { swapRedBlueRgbaInPlace } from "./pixels/rgba.ts";
+import { openRecorder } from "./recorder/recorder.ts";
 
 interface OpenDevice {
   device: CameraDevice;
@@ -74,6 +75,8 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
   };
 
   return {
+    ...openRecorder(() => [...open.values()].at(-1)?.camera.frames, fail),
+
     RESULT_NO: api.RESULT_NO,
     STATUS_AUTHORIZED: api.STATUS_AUTHORIZED,
     VIDEOPROCAMP_BRIGHTNESS: 0,

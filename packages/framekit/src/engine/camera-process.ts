@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { type PixelFormat, RESULT_BUSY, RESULT_IO, RESULT_NO_DEVICE } from "../api.ts";
 import type { CameraSignal } from "../capture/camera-signal.ts";
-import type { FrameStore } from "../frames/frame-store.ts";
+import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
 
 /** A program that owns the device and writes raw frames, one after the other, to its standard output. */
@@ -33,7 +33,7 @@ export function runCameraProcess(
     signal.running();
     for (let from = 0; from < chunk.length; ) {
       // Raw frames carry no time. Their first bytes follow the exposure more closely than their last.
-      if (filled === 0) timestampMs = Date.now();
+      if (filled === 0) timestampMs = captureTimeMs();
       const length = Math.min(chunk.length - from, dataSize - filled);
       target.set(chunk.subarray(from, from + length), filled);
       from += length;

@@ -1,5 +1,8 @@
 import type { PixelFormat } from "../api.ts";
 
+/** Now, as a capture time: the wall clock of the program's start, moved on by a clock that nobody corrects. */
+export const captureTimeMs = () => performance.timeOrigin + performance.now();
+
 export interface FrameDescription {
   width: number;
   height: number;

@@ -1,6 +1,6 @@
 import { type PixelFormat, RESULT_IO, RESULT_NO_DEVICE } from "../api.ts";
 import type { CameraSignal } from "../capture/camera-signal.ts";
-import type { FrameStore } from "../frames/frame-store.ts";
+import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { type Look, MovingPicture } from "./moving-picture.ts";
 import { activeEvent, type SimulationEvent } from "./script.ts";
 
@@ -36,7 +36,7 @@ export function runSimulatedCamera(
     signal.ended(code);
   };
   const tick = () => {
-    const timestampMs = Date.now();
+    const timestampMs = captureTimeMs();
     const seconds = (timestampMs - source.startedAt) / 1000;
     if (activeEvent(events, "unplug", seconds)) return end(RESULT_NO_DEVICE);
     if (activeEvent(events, "fail", seconds)) {

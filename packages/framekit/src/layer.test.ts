@@ -39,3 +39,89 @@ test("a simulated microscope delivers frames in the camera's own format", async 
   expect(layer.cameraStopCapture(0)).toBe(0);
   expect(layer.cameraPreviewGetLatest!(0, 0).result).toBeLessThan(0);
 });
+
+test("a backend that converts starts only what its script allows, and lends its frames in slots", async () => {
+  const modes = ["320x240@60 NV12", "320x240@60 MJPG"];
+  const layer = simulate({
+    backend: "directshow",
+    devices: [{ name: "Scope", modes, starts: ["MJPG native", "NV12 bgra"], refusal: -7 }],
+  });
+  expect(layer.cameraBackend!()).toBe("directshow");
+  expect(layer.cameraStartCapture(0, 320, 240, 0, true)).toBe(-7);
+  expect(layer.cameraStartCapture(0, 320, 240, 0, false)).toBe(0);
+  expect(layer.cameraFrameInfo!(0)?.pixelFormat).toBe("bgra");
+  expect(layer.cameraStartCapture(0, 320, 240, 1, true)).toBe(0);
+  expect(layer.cameraFrameInfo!(0)?.pixelFormat).toBe("mjpeg");
+
+  const slots = [0, 1, 2].map(() => new Uint8Array((320 * 240 * 3) / 2));
+  expect(layer.cameraPreviewStart!(0, 320, 240, 60, slots)).toBe(0);
+  expect(layer.cameraPreviewIsDirect!()).toBe(true);
+  const lent: FrameRead[] = [];
+  while (lent.length < 3)
+    lent.push(await readUntil(layer, ({ result }) => result === 0, lent.at(-1)?.sequence));
+  expect(lent.map(({ directSlot }) => directSlot)).toEqual([0, 1, 2]);
+  expect(lent[1]).toMatchObject({ pixelFormat: "i420", planeStrides: [320, 160, 160] });
+  expect(lent[1]!.data!.buffer).toBe(slots[1]!.buffer);
+
+  // All three are lent: frames go on, none is delivered, and only the right receipt frees a slot.
+  await pause(50);
+  const { sequence } = lent[2]!;
+  expect(layer.cameraPreviewGetLatest!(0, sequence!).result).toBe(layer.RESULT_NO);
+  layer.cameraPreviewReleaseDirectSlot!(0, 1, sequence!);
+  expect(layer.cameraPreviewGetLatest!(0, sequence!).result).toBe(layer.RESULT_NO);
+  layer.cameraPreviewReleaseDirectSlot!(0, 1, lent[1]!.sequence!);
+  expect(layer.cameraPreviewGetLatest!(0, sequence!)).toMatchObject({ result: 0, directSlot: 1 });
+});
+
+test("a microscope that is unplugged fails every read, is gone from the list and comes back", async () => {
+  const events = [{ at: 0.3, for: 0.5, do: "unplug" }];
+  const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 NV12"], events }] });
+  layer.cameraStartCapture(0, 320, 240, 0, false);
+  layer.cameraPreviewStart!(0, 320, 240, 30);
+  await readUntil(layer, ({ result }) => result === 0);
+  await readUntil(layer, ({ result }) => result < 0 && result !== layer.RESULT_NO);
+  layer.cameraInitialize();
+  expect(layer.cameraDevicesCount()).toBe(0);
+  await pause(600);
+  layer.cameraInitialize();
+  expect(layer.cameraDevicesCount()).toBe(1);
+});
+
+test("silence is no failure, and a failed frame is one that counts", async () => {
+  const events = [
+    { at: 0, for: 0.3, do: "stall" },
+    { at: 0.3, for: 0.3, do: "fail" },
+    { at: 0.3, for: 0.2, do: "button" },
+  ];
+  const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 NV12"], events }] });
+  layer.cameraStartCapture(0, 320, 240, 0, false);
+  layer.cameraPreviewStart!(0, 320, 240, 30);
+  expect(layer.cameraPreviewGetLatest!(0, 0)).toEqual({
+    result: layer.RESULT_NO,
+    producedFrames: 0,
+    droppedFrames: 0,
+  });
+  const failed = await readUntil(layer, ({ droppedFrames }) => droppedFrames! > 1);
+  expect(failed).toMatchObject({ result: layer.RESULT_NO, lastResult: -5, producedFrames: 0 });
+  expect(layer.cameraButtonPressed!(0)).toBe(1);
+  expect(layer.cameraButtonTimestamp!(0)).toBeGreaterThan(Date.now() - 1000);
+  await readUntil(layer, ({ result }) => result === 0);
+  expect(layer.cameraButtonPressed!(0)).toBe(0);
+});
+
+test("the preview can be smaller and slower than the camera; a full frame is packed BGRA of its whole picture", async () => {
+  const layer = simulate({ devices: [{ name: "Scope", modes: ["640x480@60 YUY2"] }] });
+  layer.cameraStartCapture(0, 640, 480, 0, false);
+  layer.cameraPreviewStart!(0, 320, 320, 30);
+  const small = await readUntil(layer, ({ result }) => result === 0);
+  expect(small).toMatchObject({ width: 320, height: 240, dataLength: 320 * 240 * 2 });
+  const next = await readUntil(layer, ({ result }) => result === 0, small.sequence);
+  expect(next.sequence).toBeGreaterThanOrEqual(small.sequence! + 2);
+  const { data, ...grab } = layer.cameraGrabFrame(0);
+  expect(grab).toMatchObject({ result: 0, width: 640, height: 480, bytesPerRow: 2560, pixelFormat: "bgra" });
+  // Skin is more red than blue.
+  const middle = (240 * 640 + 320) * 4;
+  expect(data![middle + 2]).toBeGreaterThan(data![middle]! + 20);
+  const quality = layer.cameraPreviewGetLatestQualityFrame!(0, 0);
+  expect(layer.cameraPreviewGetLatestQualityFrame!(0, quality.sequence! + 100).result).toBe(layer.RESULT_NO);
+});

@@ -149,7 +149,7 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraPreviewStart(i, maxWidth, maxHeight, fps, slots) {
       const opened = open.get(i);
       if (!opened) return fail(api.RESULT_NO_DEVICE, `Camera ${i} is not open`);
-      opened.preview = new Preview(opened.camera.frames, maxWidth, maxHeight, fps, slots);
+      opened.preview = new Preview(opened.camera, maxWidth, maxHeight, fps, slots);
       return api.RESULT_OK;
     },
     cameraPreviewIsDirect: () => [...open.values()].some(({ preview }) => preview?.isDirect),

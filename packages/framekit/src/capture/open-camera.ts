@@ -17,6 +17,8 @@ export interface CameraWork {
 export interface CameraOutput {
   width: number;
   height: number;
+  /** 0 when it is not known. */
+  frameRate: number;
   stream: StreamFormat;
   source: CameraWork["source"];
 }
@@ -31,10 +33,12 @@ const RING_BYTES = 96 * 2 ** 20;
 export class OpenCamera {
   readonly info: CameraFrameInfo;
   readonly frames: FrameStore;
+  readonly frameRate: number;
   readonly #signal = new CameraSignal();
   readonly #worker: Worker;
 
-  private constructor({ width, height, stream, source }: CameraOutput) {
+  private constructor({ width, height, frameRate, stream, source }: CameraOutput) {
+    this.frameRate = frameRate;
     const pixelFormat: PixelFormat = stream === "mjpeg" ? "i420" : stream;
     const layout = frameLayout(pixelFormat, width, height);
     this.info = { width, height, pixelFormat: stream, ...layout };

@@ -12,15 +12,15 @@ export class Preview {
   readonly #frames: FrameStore;
   readonly #maxWidth: number;
   readonly #maxHeight: number;
-  readonly #interval: number;
+  /** Every frame, or every second or third of a camera that is faster than asked for. */
+  readonly #step: number;
   readonly #slots: Uint8Array[];
   /** The sequence that each slot is lent for, 0 while it is free. */
   readonly #lent = new Array<number>(SLOTS).fill(0);
-  #due = 0;
   #rate: { sequence: number; timestampMs: number; fps?: number } = { sequence: 0, timestampMs: 0 };
 
   constructor(
-    frames: FrameStore,
+    { frames, frameRate }: { frames: FrameStore; frameRate: number },
     maxWidth: number,
     maxHeight: number,
     fps: number,
@@ -29,14 +29,15 @@ export class Preview {
     this.#frames = frames;
     this.#maxWidth = maxWidth;
     this.#maxHeight = maxHeight;
-    this.#interval = 1000 / fps;
+    this.#step = Math.max(1, Math.round(frameRate / fps));
     this.isDirect = slots.length === SLOTS && slots.every((slot) => slot.length >= frames.frameBytes);
     this.#slots = this.isDirect ? slots : [];
   }
 
   latest(afterSequence: number, destination?: Uint8Array): FrameRead {
     const sequence = this.#frames.newest;
-    if (sequence <= afterSequence || !this.#isDue(sequence, afterSequence)) return this.#nothing();
+    // A photo asks after 0: it takes the newest frame, due or not.
+    if (sequence < afterSequence + (afterSequence > 0 ? this.#step : 1)) return this.#nothing();
     const slot = this.isDirect ? this.#lent.indexOf(0) : -1;
     if (this.isDirect && slot < 0) return this.#nothing();
     const frame = this.#read(sequence, this.#slots[slot] ?? destination);
@@ -81,15 +82,6 @@ export class Preview {
       target.set(fitting.data);
       return { ...fitting, data: target.subarray(0, fitting.data.length) };
     });
-  }
-
-  /** Keeps the beat of the asked rate, so that early and late frames of a camera at that rate all pass. */
-  #isDue(sequence: number, afterSequence: number): boolean {
-    if (afterSequence === 0) return true;
-    const timestampMs = this.#frames.use(sequence, (frame) => frame.timestampMs) ?? 0;
-    if (timestampMs < this.#due - this.#interval / 2) return false;
-    this.#due = Math.max(this.#due + this.#interval, timestampMs);
-    return true;
   }
 
   /** Frames a second over the last second or so; nothing until one has passed. */

@@ -22,7 +22,7 @@ export function streamOf(type: string): StreamFormat {
 /** Has ffmpeg open a device and write its frames one by one, none held back, doubled or left out. */
 export function ffmpegOutput(
   device: { input: string[]; launcher?: string[] },
-  { width, height, type }: DeviceFormat,
+  { width, height, frameRate, type }: DeviceFormat,
   stream: StreamFormat,
 ): CameraOutput {
   const converts = stream === "bgra" && type !== "MJPG" && usesBt709(width, height);
@@ -40,6 +40,7 @@ export function ffmpegOutput(
   return {
     width,
     height,
+    frameRate,
     stream,
     source: { kind: "process", command: command!, args: rest, width, height, pixelFormat },
   };

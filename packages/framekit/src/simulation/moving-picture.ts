@@ -22,7 +22,9 @@ export class MovingPicture {
   readonly #scene: Nailfold;
   readonly #random = seededRandom(1);
   #look: Look | undefined;
-  #pictures: Uint8Array[] = [];
+  #clean: Uint8Array = new Uint8Array();
+  /** Made when they are first needed, so that the first frame does not wait for all of them. */
+  #noisy: Uint8Array[] = [];
 
   constructor(width: number, height: number, format: PixelFormat, seed: number) {
     this.#width = width;
@@ -35,10 +37,15 @@ export class MovingPicture {
   /** Writes the frame of this moment and answers its length in bytes. */
   draw(into: Uint8Array, seconds: number, look: Look): number {
     if (look !== this.#look) {
-      this.#pictures = this.#develop(look);
+      const { width, height } = this.#scene;
+      const bt709 = usesBt709(this.#width, this.#height);
+      this.#clean = packRgb(withLook(this.#scene, look), width, height, this.#format, bt709);
+      this.#noisy = [];
       this.#look = look;
     }
-    const picture = this.#pictures[Math.floor(this.#random() * NOISES)]!;
+    const noise = Math.floor(this.#random() * NOISES);
+    this.#noisy[noise] ??= this.#withNoise(look === "dark" ? 9 : 5);
+    const picture = this.#noisy[noise];
     // A resting hand: a slow drift with the breath, the pulse on top of it.
     const reach = this.#margin;
     const x = reach * (1 + 0.6 * Math.sin(seconds * 0.7) + 0.2 * Math.sin(seconds * 2.3));
@@ -95,15 +102,8 @@ export class MovingPicture {
     });
   }
 
-  #develop(look: Look): Uint8Array[] {
-    const { width, height } = this.#scene;
-    const bt709 = usesBt709(this.#width, this.#height);
-    const clean = packRgb(withLook(this.#scene, look), width, height, this.#format, bt709);
-    return Array.from({ length: NOISES }, () => this.#withNoise(clean, look === "dark" ? 9 : 5));
-  }
-
-  #withNoise(clean: Uint8Array, strength: number): Uint8Array {
-    const noisy = clean.slice();
+  #withNoise(strength: number): Uint8Array {
+    const noisy = this.#clean.slice();
     const { step, channels, first } = lumaOf(this.#format);
     const tape = Int8Array.from(
       { length: 65521 },

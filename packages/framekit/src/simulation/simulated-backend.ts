@@ -67,6 +67,7 @@ class SimulatedMicroscope implements CameraDevice {
     return {
       width,
       height,
+      frameRate,
       stream,
       source: {
         kind: "simulated",

@@ -7,6 +7,7 @@ export type FrameCamera = Pick<
   | "native"
   | "selectedCamera"
   | "selectedFormat"
+  | "wifiSource"
   | "previewDirectViews"
   | "hasNativePreviewProducer"
   | "supportsNativeCameraOutput"
@@ -29,6 +30,7 @@ export class CaptureFrames {
   resolvePreviewCaptureFrame(): RawCaptureFrame | null {
     const camera = this.#camera;
     const { selectedCamera, native } = camera;
+    if (selectedCamera?.source === "wifi") return camera.wifiSource?.captureFrame() ?? null;
     if (!selectedCamera || !camera.hasNativePreviewProducer()) return null;
     // A photo never pins one of the slots that the producer has been lent.
     if (camera.previewDirectViews.length > 0) return null;
@@ -41,7 +43,8 @@ export class CaptureFrames {
 
   /** A frame grabbed on demand. */
   resolveDirectCaptureFrame(): RawCaptureFrame | null {
-    const { selectedCamera, native } = this.#camera;
+    const { selectedCamera, native, wifiSource } = this.#camera;
+    if (selectedCamera?.source === "wifi") return wifiSource?.captureFrame() ?? null;
     if (!selectedCamera) return null;
     const grab = native.cameraGrabFrame(selectedCamera.index);
     if (grab?.result !== 0) return null;
@@ -50,7 +53,8 @@ export class CaptureFrames {
 
   /** The JPEG that the camera itself made. */
   resolveEncodedCaptureFrame(): EncodedCaptureFrame | null {
-    const { selectedCamera, native } = this.#camera;
+    const { selectedCamera, native, wifiSource } = this.#camera;
+    if (selectedCamera?.source === "wifi") return wifiSource?.encodedFrame() ?? null;
     if (!selectedCamera || !JPEG_TYPES.includes(this.#formatType())) return null;
     const grab = native.cameraGrabEncodedFrame?.(selectedCamera.index);
     if (grab?.result !== 0 || grab.mimeType !== "image/jpeg" || !grab.data) return null;

@@ -95,6 +95,8 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     settingsStore: settings,
     localMode: config.localMode === true,
   });
+  // So that the first photo does not wait for its thread.
+  sharedState.cameraService.capture.jobs.ensureCaptureWorker();
 
   log.info("Boot: create cloud service");
   sharedState.cloudService = signedOutCloudService(config);

@@ -13,17 +13,6 @@ import type {
   VideoProcAmpControl,
   VideoProcAmpResult,
 } from "../../shared/contract/camera.ts";
-import type {
-  CaptureRecord,
-  CaptureRequest,
-  OpenSessionFolderResult,
-  RemoveCaptureRequest,
-  RemoveCaptureResult,
-  SaveMeasurementsRequest,
-  SessionInfo,
-  VideoRecordingStartOptions,
-  VideoRecordingStatus,
-} from "../../shared/contract/capture.ts";
 import type { EventChannel, Events } from "../../shared/contract/channels.ts";
 import { CameraCaptures } from "../capture/camera-captures.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
@@ -140,41 +129,6 @@ export class CameraService implements CaptureCamera {
 
   listCalibrations(): CalibrationList {
     return this.magnification.listCalibrations();
-  }
-
-  capturePhoto(request: CaptureRequest): Promise<CaptureRecord> {
-    return this.capture.photos.capturePhoto(request);
-  }
-  async startVideoRecording(options?: VideoRecordingStartOptions): Promise<VideoRecordingStatus> {
-    return this.capture.video.startVideoRecording(options);
-  }
-  stopVideoRecording(automatically?: boolean, reason?: string): VideoRecordingStatus {
-    return this.capture.video.stopVideoRecording(automatically, reason);
-  }
-  videoRecordingStatus(): VideoRecordingStatus {
-    return this.capture.video.videoRecordingStatus();
-  }
-  saveCaptureMeasurements(request: SaveMeasurementsRequest): Promise<CaptureRecord> {
-    return this.capture.measurements.saveCaptureMeasurements(request);
-  }
-  removeCapture(request?: RemoveCaptureRequest): Promise<RemoveCaptureResult> {
-    return this.capture.sessions.removeCapture(request);
-  }
-  /** The session's own records, not copies. */
-  capturesList(): CaptureRecord[] {
-    return this.capture.sessions.sessionInfo().captures;
-  }
-  sessionInfo(): SessionInfo {
-    return this.capture.sessions.sessionInfo();
-  }
-  startNewSession(): SessionInfo {
-    return this.capture.sessions.startNewSession();
-  }
-  openSessionFolder(): Promise<OpenSessionFolderResult> {
-    return this.capture.sessions.openSessionFolder();
-  }
-  openExistingSessionFolder(): Promise<SessionInfo> {
-    return this.capture.sessions.openExistingSessionFolder();
   }
 
   hasVideoProcAmp(): boolean {

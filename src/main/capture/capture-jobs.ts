@@ -8,6 +8,7 @@ import {
 import type { CaptureRecord } from "../../shared/contract/index.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { builtFile } from "../foundation/built-file.ts";
+import { captureSentryException } from "../foundation/sentry-service.ts";
 import type { CaptureJob, CaptureJobResult } from "./capture-job.ts";
 import { terminateWorker } from "./terminate-worker.ts";
 
@@ -91,6 +92,7 @@ export class CaptureJobs {
 
   #failed(worker: Worker, error: unknown): void {
     log.error("Capture worker error", describeError(error));
+    captureSentryException(error, { scope: "camera:capture-worker-error" });
     this.#rejectCaptureJobsForWorker(worker, error);
     if (worker === this.#worker) void this.#end(worker);
   }
@@ -104,6 +106,7 @@ export class CaptureJobs {
     this.#rejectCaptureJobsForWorker(worker, error);
     if (code !== 0 && !this.#expectedExits.has(worker)) {
       log.error("Capture worker exited unexpectedly", { code });
+      captureSentryException(error, { scope: "camera:capture-worker-exit", extra: { code } });
     }
     if (worker === this.#worker) this.#worker = null;
   }

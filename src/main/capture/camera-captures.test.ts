@@ -22,7 +22,7 @@ afterEach(() => fixture.close());
 test("a photo lies in its session folder with its metadata inside", async () => {
   const { service, settings } = fixture;
   await fixture.openCamera();
-  const capture = await service.capturePhoto(request);
+  const capture = await service.capture.photos.capturePhoto(request);
 
   expect(capture.fileName).toMatch(/^L2_A_\d{4}(_\d\d){5}\.jpeg$/);
   expect(readdirSync(capture.sessionPath)).toEqual([capture.fileName]);
@@ -38,5 +38,8 @@ test("a photo lies in its session folder with its metadata inside", async () => 
     deviceName: "Scope",
   });
   expect(bestMoment).toMatchObject({ enabled: true, selectionReason: "best-score" });
-  expect(service.sessionInfo()).toMatchObject({ sessionPath: capture.sessionPath, captures: [capture] });
+  expect(service.capture.sessions.sessionInfo()).toMatchObject({
+    sessionPath: capture.sessionPath,
+    captures: [capture],
+  });
 });

@@ -1,0 +1,142 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { loadAppConfig, resolveUserConfigPath, saveUserLocalStorageDataDir } from "./app-config.ts";
+import { DEPLOYMENT } from "./deployment.ts";
+import { EMBEDDED_TEXTS } from "./embedded-local-config.ts";
+
+let root: string;
+let app: Parameters<typeof loadAppConfig>[0];
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "config-"));
+  vi.stubEnv("HOME", join(root, "home"));
+  vi.stubEnv("ORBELLE_CONFIG_PATH", "");
+  vi.spyOn(process, "cwd").mockReturnValue(join(root, "work"));
+  process.argv.length = 2;
+  app = {
+    installed: false,
+    executablePath: join(root, "bin/vistrel"),
+    folders: { application: join(root, "parent/app") },
+  };
+});
+afterEach(() => {
+  EMBEDDED_TEXTS.appConfig = "";
+  process.argv.length = 2;
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  rmSync(root, { recursive: true });
+});
+
+function write(path: string, content: unknown): string {
+  const file = join(root, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, typeof content === "string" ? content : JSON.stringify(content));
+  return file;
+}
+
+test("without any file, every field has its default", () => {
+  const config = loadAppConfig(app);
+  expect(config).toMatchObject({ localMode: false, localPostgresUser: "vistrel", localApiArgs: [] });
+  expect(config.apiURL).toBe(DEPLOYMENT.apiURL);
+  expect(config.auth0RedirectUri).toBe(`${DEPLOYMENT.webApplicationURL}desktop-auth-callback`);
+  expect(Object.keys(config)).toHaveLength(22);
+});
+
+test("the built-in addresses answer nowhere", () => {
+  for (const address of [
+    DEPLOYMENT.apiURL,
+    DEPLOYMENT.webApplicationURL,
+    `https://${DEPLOYMENT.auth0Domain}`,
+  ]) {
+    expect(new URL(address).hostname).toMatch(/\.(example|invalid)$/);
+  }
+});
+
+test("later files win key by key", () => {
+  write("work/config.json", "{ damaged");
+  write("parent/config.json", {
+    apiURL: "HTTPS://one.example:443/api",
+    auth0Domain: "one",
+    localPostgresUser: "one",
+  });
+  write("parent/app/config.json", { auth0ClientId: "never read" });
+  write("home/.vistrel/config.json", {
+    auth0Domain: "two",
+    localPostgresUser: null,
+    localStorageDataDir: "/two",
+  });
+  const explicit = write("explicit.json", {
+    apiURL: "",
+    localStorageDataDir: "/three",
+    useLocalLogin: "true",
+  });
+  process.argv.push("--verbose", `--config=${write("other.json", { auth0Domain: "other" })}`);
+
+  expect(loadAppConfig(app)).toMatchObject({ apiURL: "https://one.example/api/", auth0Domain: "other" });
+  vi.stubEnv("ORBELLE_CONFIG_PATH", explicit);
+  expect(loadAppConfig(app)).toMatchObject({
+    // An empty text wins over the earlier file, and then means the default.
+    apiURL: DEPLOYMENT.apiURL,
+    auth0Domain: "two",
+    auth0ClientId: DEPLOYMENT.auth0ClientId,
+    localPostgresUser: "one",
+    localStorageDataDir: "/two",
+    useLocalLogin: false,
+  });
+});
+
+test.each([
+  [["--config"], undefined],
+  [["--config="], undefined],
+  [["--config-path", "missing.json"], "Configured app config file does not exist: "],
+  [["--config", "list.json"], "Configured app config file must be a JSON object: "],
+  [["--config", "damaged.json"], "JSON"],
+  [["--config", "runtime.json"], "Unsupported localApiRuntime 'docker'. Expected 'jlink' or 'native-image'."],
+])("%j", (args, message) => {
+  write("work/list.json", []);
+  write("work/damaged.json", "{");
+  write("work/runtime.json", { localApiRuntime: "Docker" });
+  process.argv.push(...args);
+  if (message) expect(() => loadAppConfig(app)).toThrow(message);
+  else expect(loadAppConfig(app).localMode).toBe(false);
+});
+
+test.each([
+  [["--a", " ", 5], ["--a"]],
+  ["--a, --b", ["--a", "--b"]],
+  ['["--a", "--b,c"]', ["--a", "--b,c"]],
+  ["[--a]", ["[--a]"]],
+  [true, []],
+])("arguments given as %j", (localApiArgs, expected) => {
+  write("work/config.json", { localApiArgs, localApiRuntime: " JLink " });
+  expect(loadAppConfig(app)).toMatchObject({ localApiArgs: expected, localApiRuntime: "jlink" });
+});
+
+test("an installed copy reads no file but the user's storage folder in local mode", () => {
+  app.installed = true;
+  write("work/config.json", { auth0Domain: "file" });
+  saveUserLocalStorageDataDir("/chosen");
+  expect(loadAppConfig(app)).toMatchObject({ auth0Domain: DEPLOYMENT.auth0Domain, localStorageDataDir: "" });
+  EMBEDDED_TEXTS.appConfig = ' {"localMode": true, "localStorageDataDir": "/built-in"} ';
+  expect(loadAppConfig(app)).toMatchObject({ localMode: true, localStorageDataDir: "/chosen" });
+  EMBEDDED_TEXTS.appConfig = "{,}";
+  expect(() => loadAppConfig(app)).toThrow("Invalid embedded app config JSON: ");
+});
+
+test("saving the storage folder keeps the rest of the user's file, even a damaged one", () => {
+  const path = write("home/.vistrel/config.json", { auth0Domain: "mine" });
+  expect(path).toBe(resolveUserConfigPath());
+  expect(saveUserLocalStorageDataDir(" data ")).toBe(join(root, "work/data"));
+  expect(readFileSync(path, "utf8")).toBe(
+    `${JSON.stringify({ auth0Domain: "mine", localStorageDataDir: join(root, "work/data") }, null, 2)}\n`,
+  );
+  expect(() => saveUserLocalStorageDataDir(" ")).toThrow("Local storage folder is required");
+
+  writeFileSync(path, '{"auth0Domain": "mine",}');
+  saveUserLocalStorageDataDir("/chosen");
+  expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ localStorageDataDir: "/chosen" });
+  const copy = readdirSync(dirname(path)).find((name) => name.startsWith("config.damaged-"));
+  expect(readFileSync(join(dirname(path), copy!), "utf8")).toBe('{"auth0Domain": "mine",}');
+});

@@ -1,0 +1,97 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+
+let folder: string;
+let logger: typeof import("./app-logger.ts");
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "log-"));
+  vi.useFakeTimers({ now: new Date(2026, 6, 22, 12), toFake: ["Date"] });
+  for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+  vi.resetModules();
+  logger = await import("./app-logger.ts");
+  logger.logUnder(folder);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+const logFile = (name: string) => readFileSync(join(folder, "logs", name), "utf8");
+
+describe("a line", () => {
+  const self: Record<string, unknown> = {};
+  self.self = self;
+  const error = Object.assign(new RangeError("too far"), { stack: " at x \n", code: "E1" });
+  const bare = Object.create(null);
+  bare.self = bare;
+
+  test.each([
+    ["camera-service", "Opened", undefined, "[camera-service] Opened"],
+    [" ", "  ", undefined, "[app] info"],
+    ["a", "m", "", "[a] m"],
+    ["a", "m", ' "as is" ', '[a] m  "as is" '],
+    ["a", "m", 5, "[a] m 5"],
+    ["a", "m", () => 1, "[a] m"],
+    [
+      "a",
+      "m",
+      { n: 2n ** 70n, at: new Date(0) },
+      '[a] m {"n":"1180591620717411303424","at":"1970-01-01T00:00:00.000Z"}',
+    ],
+    ["a", "m", { a: [error] }, '[a] m {"a":[{"name":"RangeError","message":"too far","stack":"at x"}]}'],
+    ["a", "m", Buffer.from("abc"), '[a] m "Buffer(len=3)"'],
+    ["a", "m", [new Uint16Array(2), new ArrayBuffer(5)], '[a] m ["Uint16Array(len=4)","ArrayBuffer(len=5)"]'],
+    ["a", "m", self, "[a] m [object Object]"],
+    ["a", "m", bare, "[a] m [object Object]"],
+  ])("%s, %s, %s", (scope, message, payload, expected) => {
+    logger.createLogger(scope).info(message, payload);
+    const line = `${new Date().toISOString()} [INFO] ${expected}`;
+    expect(logFile("logFile-2026-07-22.log")).toBe(`${line}\n`);
+    expect(console.log).toHaveBeenCalledWith(line);
+  });
+});
+
+test("each day and each 5 MiB have a file of their own, and ten remain", () => {
+  const log = logger.createLogger("a");
+  mkdirSync(join(folder, "logs"));
+  writeFileSync(join(folder, "logs", "api.log"), "not ours");
+  writeFileSync(join(folder, "logs", "logFile-2026-07-22.2.log"), "from an earlier run\n");
+  log.debug("continued");
+  for (let count = 0; count < 11; count += 1) log.debug("x".repeat(1024 * 1024));
+  vi.setSystemTime(new Date(2026, 6, 23));
+  log.debug("next day");
+  const named = (parts: string[]) => parts.map((part) => `logFile-2026-07-${part}.log`);
+  expect(readdirSync(join(folder, "logs"))).toEqual(["api.log", ...named(["22.2", "22.3", "22.4", "23"])]);
+  expect(logFile("logFile-2026-07-22.2.log")).toContain("continued");
+
+  for (let day = 24; day < 32; day += 1) {
+    vi.setSystemTime(new Date(2026, 6, day));
+    log.debug("another day");
+  }
+  expect(readdirSync(join(folder, "logs"))).toEqual([
+    "api.log",
+    ...named(["22.4", "23", "24", "25", "26", "27", "28", "29", "30", "31"]),
+  ]);
+});
+
+test("without a log folder, lines go to the console", () => {
+  writeFileSync(join(folder, "logs"), "a file has the name");
+  logger.createLogger("a").warn("still told");
+  logger.createLogger("a").error("and again");
+  expect(logger.getAppLogDiagnostics()).toMatchObject({ backend: "console-fallback", level: "debug" });
+  expect(vi.mocked(console.error).mock.calls.flat()).toEqual([
+    expect.stringContaining("falling back to console"),
+    expect.stringContaining("[ERROR] [a] and again"),
+  ]);
+  expect(console.warn).toHaveBeenCalledWith(expect.stringContaining("still told"));
+});
+
+test("any thrown value can be described", () => {
+  expect(logger.describeError(" broken ")).toEqual({ message: "broken" });
+  expect(logger.describeError(null)).toEqual({ message: "null" });
+  expect(logger.describeError(new Error("x"))).toMatchObject({ name: "Error", message: "x" });
+});

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
 export default defineConfig({
@@ -6,5 +7,8 @@ export default defineConfig({
     // Threads and child processes run from dist/, as they do in the program.
     globalSetup: "./test/build.ts",
     testTimeout: 20_000,
+    // What the program logs or saves under test stays out of the developer's own folders.
+    env: { HOME: join(import.meta.dirname, "node_modules/.cache/home") },
+    silent: "passed-only",
   },
 });

@@ -145,8 +145,11 @@ export class Microscope implements Partial<CaptureLayer> {
 export class FakePort extends EventEmitter<PortEvents> {
   posted: PortMessage[] = [];
   closed = false;
+  /** False for a page that has stopped answering. */
+  acknowledges = true;
   post(message: PortMessage): void {
     this.posted.push({ ...message, data: message.data?.slice() });
+    if (this.acknowledges) setTimeout(() => this.acknowledge(), 1);
   }
   close(): void {
     this.closed = true;

@@ -1,6 +1,7 @@
 import type { CaptureLayer, FrameRead } from "@quillon/framekit";
 import type { CameraDescriptor } from "../../shared/contract/camera.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { captureSentryException } from "../foundation/sentry-service.ts";
 import { nowMillis } from "../foundation/utils.ts";
 import type { CameraEvents } from "./camera-events.ts";
 import type { CameraSelection } from "./camera-selection.ts";
@@ -193,7 +194,7 @@ export class FrameLoop {
         "cameraStatusRecovering",
       );
     }
-    log.error("Camera poll failed", describeError(error));
+    captureSentryException(error, { scope: "camera:poll-frame" });
     if (this.consecutiveFrameFailures < CONSECUTIVE_FRAME_FAILURE_THRESHOLD) return;
     this.#recoverOrGiveUp("consecutive poll exceptions", "consecutive poll exceptions");
   }

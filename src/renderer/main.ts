@@ -1,6 +1,4 @@
 import "./styles/page.css";
-import { connectElements } from "./app/dom.ts";
-import { applyLanguageTexts } from "./i18n/apply.ts";
+import { start } from "./app/start.ts";
 
-connectElements();
-applyLanguageTexts();
+start();

@@ -56,6 +56,9 @@ const ELEMENTS = {
   qualityIndexRow: "element",
   qualityIndexLabel: "element",
   qualityIndexBar: "progress",
+  cameraNotice: "element",
+  placeholderRefreshButton: "button",
+  positionStamp: "element",
   // Viewer
   photoViewer: "img",
   photoViewerCanvas: "canvas",
@@ -157,6 +160,7 @@ const ELEMENTS = {
   defaultSessionFolderChangeButton: "button",
   defaultSessionFolderRestoreButton: "button",
   defaultSessionFolderStatus: "element",
+  advancedSettings: "details",
   settingVideoRecordingQuality: "select",
   settingVideoRecordingQualityEstimate: "element",
   settingProxyMode: "select",

@@ -1,3 +1,11 @@
+import {
+  CAMERA_TYPE,
+  FINGER_SECTORS,
+  FINGER_TYPES,
+  type FingerSector,
+  type FingerType,
+  SMART_G_SCOPE_MODE,
+} from "../../shared/constants.ts";
 import type {
   AppConfig,
   AppSettings,
@@ -20,15 +28,12 @@ import type {
 } from "../../shared/contract/index.ts";
 import type { TextKey } from "../i18n/tables.ts";
 
-/** Left hand, then right hand, index to little finger: the order of the buttons and of finger navigation. */
-export const FINGERS = ["L2", "L3", "L4", "L5", "R2", "R3", "R4", "R5"] as const;
-export type Finger = (typeof FINGERS)[number];
+/** In the order of the buttons and of finger navigation. */
+export const FINGERS = FINGER_TYPES;
+export const ALL_SECTORS = FINGER_SECTORS;
+export { SMART_G_SCOPE_MODE };
 
-/** "NONE": no sector given; "ABCD": the whole nail at low magnification. */
-export const ALL_SECTORS = ["NONE", "ABCD", "A", "B", "C", "D"] as const;
-export type Sector = (typeof ALL_SECTORS)[number];
-
-export const FINGER_LABEL_KEYS: Readonly<Record<Finger, TextKey>> = {
+export const FINGER_LABEL_KEYS: Readonly<Record<FingerType, TextKey>> = {
   L2: "fingerLabelL2",
   L3: "fingerLabelL3",
   L4: "fingerLabelL4",
@@ -39,7 +44,7 @@ export const FINGER_LABEL_KEYS: Readonly<Record<Finger, TextKey>> = {
   R5: "fingerLabelR5",
 };
 
-export const SECTOR_LABEL_KEYS: Readonly<Record<Sector, TextKey>> = {
+export const SECTOR_LABEL_KEYS: Readonly<Record<FingerSector, TextKey>> = {
   NONE: "sectorLabelNONE",
   ABCD: "sectorLabelABCD",
   A: "sectorLabelA",
@@ -73,18 +78,9 @@ export const ORG_CONFIG_PATIENT_ID_MODE_ONLY_WITH_ID = "ONLY_WITH_ID";
 export const PATIENT_ID_BY_NUMBER_RESERVED_REGEX = /^![0-9]+$/;
 export const PATIENT_ID_VALID_REGEX = /^[A-Z0-9\-_+()[\],;.:$!=/\\]{1,15}$/;
 
-export const CAMERA_TYPE_DINO = "DINO_LITE";
-export const CAMERA_TYPE_GSCOPE = "GSCOPE";
-export const CAMERA_TYPE_CAPILLAROSCOPE = "CAPILLAROSCOPE";
-
-export const SMART_G_SCOPE_MODE = {
-  MAGNIFICATION_40: 0x00,
-  MAGNIFICATION_250: 0x01,
-  MAGNIFICATION_180: 0x02,
-  MAGNIFICATION_100: 0x04,
-  TEMPERATURE: 0x05,
-  CAPILLARY: 0x0a,
-} as const;
+export const CAMERA_TYPE_DINO = CAMERA_TYPE.DINO_LITE;
+export const CAMERA_TYPE_GSCOPE = CAMERA_TYPE.GSCOPE;
+export const CAMERA_TYPE_CAPILLAROSCOPE = CAMERA_TYPE.CAPILLAROSCOPE;
 
 /** What the page runs on until the main process answers with the stored settings. */
 export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
@@ -204,8 +200,8 @@ export const state = {
   dinoDegradedShownSessionId: -1,
 
   // Fingers, sectors, session and captures
-  selectedFinger: "L2" as Finger,
-  selectedSector: "A" as Sector,
+  selectedFinger: "L2" as FingerType,
+  selectedSector: "A" as FingerSector,
   captureMediaFilter: "all" as MediaFilter,
   sessionPath: "",
   captures: [] as PageCapture[],

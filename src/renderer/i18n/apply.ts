@@ -1,6 +1,7 @@
 import { dom } from "../app/dom.ts";
 import { state } from "../app/state.ts";
 import { hasDirectUploadInFlight, isDirectUploadWorkflow } from "../app/utilities.ts";
+import { setMagnification } from "../preview/magnification-badge.ts";
 import type { TextKey, TextTable } from "./tables.ts";
 import { activeTranslations, isTranslatedVariant, localModeText, translate } from "./translate.ts";
 
@@ -72,5 +73,6 @@ export function applyLanguageTexts() {
     const idle = text.trim() === "" || isTranslatedVariant(text, key);
     dom[id].textContent = idle ? localModeText(key) : text;
   });
+  setMagnification(state.magnification);
   dom.includeWifiCamerasToggle.checked = state.settings.includeWifiCameras === true;
 }

@@ -1,0 +1,129 @@
+import type { GScopeControlResult, IpcResult } from "../../shared/contract/index.ts";
+import { doCapture } from "../capture/photo.ts";
+import {
+  goToNextFinger,
+  goToNextSector,
+  goToPreviousFinger,
+  goToPreviousSector,
+} from "../capture/selectors.ts";
+import { showHelpDialog } from "../dialogs/messages.ts";
+import { translate, translateSent } from "../i18n/translate.ts";
+import { currentSelectedCamera, setCameraStatus } from "../preview/status-line.ts";
+import {
+  consumeHandsFreeShortcutRecording,
+  type HandsFreeAction,
+  shortcutFromKeyboardEvent,
+} from "../settings/hands-free.ts";
+import { showSettingsDialog } from "../settings/settings-dialog.ts";
+import { unwrapResult } from "./errors.ts";
+import { activeUiMode, CAMERA_TYPE_GSCOPE, photoViewerState, state } from "./state.ts";
+import { hasBlockingDialogOpen, isTextEntryTarget, safeString } from "./utilities.ts";
+
+const INTERACTIVE = "button, select, input, textarea, summary, label, a[href], [role='button'], [tabindex]";
+
+const isInside = (target: EventTarget | null, selector: string) =>
+  target instanceof Element && target.closest(selector) !== null;
+
+const isKey = (event: KeyboardEvent, ...names: string[]) =>
+  names.includes(event.key) || names.includes(event.code);
+
+const isSpace = (event: KeyboardEvent) => event.code === "Space" || event.key === " ";
+
+function configuredHandsFreeAction(shortcut: string): HandsFreeAction | null {
+  if (!shortcut) return null;
+  const bindings = Object.entries(state.settings.handsFreeShortcuts ?? {});
+  return (bindings.find(([, bound]) => bound === shortcut)?.[0] as HandsFreeAction) ?? null;
+}
+
+async function runOnGScope(request: () => Promise<IpcResult<GScopeControlResult>>) {
+  if (safeString(currentSelectedCamera()?.type).toUpperCase() !== CAMERA_TYPE_GSCOPE) return;
+  try {
+    const { ok, reason, reasonKey, reasonParams } = unwrapResult(await request());
+    if (ok) return;
+    const refusal = translateSent(reasonKey, reason || translate("gscopeControlRejected"), reasonParams);
+    setCameraStatus(refusal, "warning");
+  } catch (error) {
+    setCameraStatus((error as Error).message, "warning");
+  }
+}
+
+const HANDS_FREE_ACTIONS: Readonly<Partial<Record<HandsFreeAction, () => unknown>>> = {
+  capture: () => doCapture(),
+  previousSector: goToPreviousSector,
+  nextSector: goToNextSector,
+  previousFinger: goToPreviousFinger,
+  nextFinger: goToNextFinger,
+  gscopeAutoFocus: () => runOnGScope(() => OrbelleDesktopAPI.triggerGScopeAutoFocus()),
+  gscopeFocusUp: () => runOnGScope(() => OrbelleDesktopAPI.stepGScopeFocus({ direction: "far" })),
+  gscopeFocusDown: () => runOnGScope(() => OrbelleDesktopAPI.stepGScopeFocus({ direction: "near" })),
+};
+
+const POSITION_KEYS: Readonly<Record<string, () => void>> = {
+  F2: goToPreviousSector,
+  F3: goToNextSector,
+  F5: goToPreviousFinger,
+  F6: goToNextFinger,
+};
+
+/**
+ * The keys of the capture screen, of foot pedals and of hand switches. The order of the tests counts: the first
+ * that applies decides. Held keys repeat, except where a pedal or a binding would take one photo after another.
+ */
+export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
+  if (event.defaultPrevented || consumeHandsFreeShortcutRecording(event)) return;
+  const { ctrlKey, altKey, shiftKey, metaKey, target } = event;
+
+  if ((ctrlKey || metaKey) && shiftKey && isKey(event, "i", "I", "KeyI")) {
+    event.preventDefault();
+    void OrbelleDesktopAPI.openDevTools();
+    return;
+  }
+  const modified = ctrlKey || altKey || shiftKey || metaKey;
+  if (isKey(event, "F1") && !modified) {
+    event.preventDefault();
+    if (!hasBlockingDialogOpen()) showHelpDialog();
+    return;
+  }
+  if (isTextEntryTarget(target)) return;
+  if (activeUiMode !== "capture" || hasBlockingDialogOpen()) return;
+  // Space works the focused control and takes no photo then.
+  if (isSpace(event) && isInside(target, INTERACTIVE)) return;
+
+  // What the Dino-Lite foot pedal types.
+  if (ctrlKey && altKey && !shiftKey && !metaKey && event.code === "KeyC") {
+    event.preventDefault();
+    if (!event.repeat) await doCapture();
+    return;
+  }
+  const action = configuredHandsFreeAction(shortcutFromKeyboardEvent(event));
+  if (action) {
+    event.preventDefault();
+    if (!event.repeat) await HANDS_FREE_ACTIONS[action]?.();
+    return;
+  }
+  if (modified) return;
+
+  const move = POSITION_KEYS[event.key] ?? POSITION_KEYS[event.code];
+  if (move) {
+    event.preventDefault();
+    move();
+    return;
+  }
+  // Space pans while measurements are edited.
+  if (isSpace(event) && photoViewerState.image && photoViewerState.measurementEditMode) {
+    event.preventDefault();
+    return;
+  }
+  if (isSpace(event) || isKey(event, "F4", "F10", "F11", "F12")) {
+    event.preventDefault();
+    await doCapture();
+  }
+}
+
+/** Menu items and the like, sent by the main process. */
+export function handleAppCommand(command: unknown) {
+  if (hasBlockingDialogOpen()) return;
+  const name = safeString(command).toLowerCase();
+  if (name === "open-settings") showSettingsDialog();
+  else if (name === "open-help") showHelpDialog();
+}

@@ -1,0 +1,20 @@
+// Reserved names: no build of this program may ask a host that someone else could own.
+const HOME_PAGE = "https://www.orbelle.example/";
+const LEARNING_PAGES: Readonly<Record<string, string>> = {
+  en: "https://www.orbelle.example/learning/",
+  es: "https://es.orbelle.example/aprendizaje/",
+  it: "https://it.orbelle.example/formazione/",
+};
+const SUPPORT_ADDRESS = "support@orbelle.example";
+
+function openPage(address: string) {
+  void OrbelleDesktopAPI.openExternalUrl({ url: `${address}?utm_source=orbelle-desktop` });
+}
+
+export const openHomePage = () => openPage(HOME_PAGE);
+
+export const openLearningPage = (language: string) =>
+  openPage(LEARNING_PAGES[language] ?? LEARNING_PAGES.en!);
+
+export const openSupportMail = () =>
+  void OrbelleDesktopAPI.openExternalUrl({ url: `mailto:${SUPPORT_ADDRESS}` });

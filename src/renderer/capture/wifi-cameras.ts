@@ -1,0 +1,101 @@
+import type { CameraDescriptor, WifiDiscoveryEvent } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { unwrapResult } from "../app/errors.ts";
+import { state } from "../app/state.ts";
+import { currentSelectedCamera, setCameraStatus } from "../preview/status-line.ts";
+import {
+  isManuallySelected,
+  populateCameraSelect,
+  refreshCameraList,
+  selectCurrentCamera,
+} from "./cameras.ts";
+
+const isWifi = (camera: CameraDescriptor) => camera.source === "wifi";
+
+/** Raised by every probe, discovery report and switch-off: the answer of an older probe is dropped. */
+let wifiScanGeneration = 0;
+let wifiScanning = false;
+
+function dropRunningProbe() {
+  wifiScanGeneration += 1;
+  wifiScanning = false;
+}
+
+export async function setIncludeWifiCamerasFromUi() {
+  const box = dom.includeWifiCamerasToggle;
+  const includeWifiCameras = box.checked;
+  box.disabled = true;
+  try {
+    if (!includeWifiCameras) dropRunningProbe();
+    state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings({ includeWifiCameras }));
+    if (includeWifiCameras) {
+      void refreshWifiCameraList();
+      return;
+    }
+    const selected = currentSelectedCamera();
+    state.cameras = state.cameras.filter((camera) => !isWifi(camera));
+    if (selected && isWifi(selected)) await refreshCameraList();
+    else populateCameraSelect({ preserveCameraReady: true });
+  } catch (error) {
+    setCameraStatus((error as Error).message, "error");
+  } finally {
+    box.checked = state.settings.includeWifiCameras === true;
+    box.disabled = false;
+  }
+}
+
+/** Looks for Wi-Fi microscopes once. They are optional: a failure changes and says nothing. */
+export async function refreshWifiCameraList() {
+  if (!dom.includeWifiCamerasToggle.checked || wifiScanning) return;
+  const generation = ++wifiScanGeneration;
+  wifiScanning = true;
+  try {
+    const { cameras } = unwrapResult(await OrbelleDesktopAPI.probeWifiCameras());
+    if (generation === wifiScanGeneration && dom.includeWifiCamerasToggle.checked)
+      await mergeWifiCameraList(cameras);
+  } catch {
+    // The list stays as it was.
+  } finally {
+    if (generation === wifiScanGeneration) wifiScanning = false;
+  }
+}
+
+export async function handleWifiCamerasDiscovered(report: WifiDiscoveryEvent) {
+  if (!dom.includeWifiCamerasToggle.checked) return;
+  dropRunningProbe();
+  await mergeWifiCameraList(report.cameras, report.activeCameraKey, report.stoppedCameraKey);
+}
+
+/** Whether the user would notice if the picture changed now. */
+function isBusy(): boolean {
+  return (
+    state.captureInFlight ||
+    state.previewPaused ||
+    state.videoRecording.recording ||
+    state.videoRecordingActionInFlight
+  );
+}
+
+async function mergeWifiCameraList(
+  found: CameraDescriptor[],
+  activeCameraKey: string | null = null,
+  stoppedCameraKey: string | null = null,
+) {
+  const previousKey = state.selectedCameraKey;
+  const selected = currentSelectedCamera();
+  const onWifi = selected !== null && isWifi(selected);
+  const stopped = onWifi && selected.key === stoppedCameraKey && selected.key !== activeCameraKey;
+  // A microscope that still streams stays listed, even when a report misses it.
+  const missing = onWifi && !stopped && !found.some((camera) => camera.key === selected.key);
+  const wifi = missing ? [selected, ...found] : found;
+  const takesOver = wifi.length > 0 && !onWifi && !isManuallySelected(previousKey) && !isBusy();
+
+  state.cameras = [...wifi, ...state.cameras.filter((camera) => !isWifi(camera))];
+  if (stopped || takesOver) {
+    state.selectedCameraKey = null;
+    state.selectedResolution = null;
+  }
+  populateCameraSelect({ preserveCameraReady: !stopped && !takesOver });
+  if (state.selectedCameraKey && (stopped || state.selectedCameraKey !== previousKey))
+    await selectCurrentCamera();
+}

@@ -1,0 +1,232 @@
+import { CDS_CONTROL_FLAG_AUTO, CDS_CONTROL_FLAG_MANUAL } from "../../shared/constants.ts";
+import type { CameraScope, VideoProcAmpControl } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { unwrapResult } from "../app/errors.ts";
+import { icon } from "../app/icon.ts";
+import { state } from "../app/state.ts";
+import type { TextKey } from "../i18n/tables.ts";
+import { translate } from "../i18n/translate.ts";
+import { setCameraStatus } from "../preview/status-line.ts";
+import {
+  cameraControlContext,
+  cameraMirrorPreference,
+  forgetCameraControl,
+  isControlPersisted,
+  persistCameraControl,
+  persistCameraMirroring,
+  requireCameraControlApplied,
+  selectedCameraDeviceId,
+} from "./camera-preferences.ts";
+import { openDialog } from "./messages.ts";
+
+/** By the property numbers of DirectShow's VideoProcAmp. */
+const CAMERA_CONTROL_NAMES: readonly TextKey[] = [
+  "cameraControlBrightness",
+  "cameraControlContrast",
+  "cameraControlHue",
+  "cameraControlSaturation",
+  "cameraControlSharpness",
+  "cameraControlGamma",
+  "cameraControlColorEnable",
+  "cameraControlWhiteBalance",
+  "cameraControlBacklightCompensation",
+  "cameraControlGain",
+];
+
+interface ControlRow {
+  element: HTMLTableRowElement;
+  /** The user set this property, and not to its default. */
+  manualNonDefault: boolean;
+  refresh(): void;
+  restoreDefault(): Promise<void>;
+}
+
+let rows: ControlRow[] = [];
+
+export function cameraControlError(error: unknown) {
+  const reason = error instanceof Error ? error.message : "";
+  const text = translate("cameraControlsApplyFailed");
+  setCameraStatus(reason ? `${text}: ${reason}` : text, "warning");
+}
+
+async function listControls(): Promise<{ scope: CameraScope | null; controls: VideoProcAmpControl[] }> {
+  if (!unwrapResult(await OrbelleDesktopAPI.hasVideoProcAmp())) return { scope: null, controls: [] };
+  const scope = cameraControlContext();
+  const controls = unwrapResult(await OrbelleDesktopAPI.listVideoProcAmp(scope));
+  return { scope, controls: controls.filter((control) => control.supported) };
+}
+
+/** Shows the button for every camera, with a dot when its picture is changed by stored settings. */
+export async function updateCameraControlsButton() {
+  dom.openCameraControlsButton.classList.toggle("hidden", !state.selectedCameraKey);
+  if (!state.selectedCameraKey) return;
+  try {
+    const { controls } = await listControls();
+    const deviceKey = selectedCameraDeviceId();
+    const { horizontal, vertical } = cameraMirrorPreference(deviceKey);
+    const changed = controls.some(
+      (control) => isControlPersisted(deviceKey, control.property) && control.value !== control.default,
+    );
+    dom.openCameraControlsButton.classList.toggle("has-changes", horizontal || vertical || changed);
+  } catch {
+    // The dot stays as it was.
+  }
+}
+
+function refreshDialog() {
+  for (const row of rows) row.refresh();
+  dom.cameraControlsRestoreAllButton.disabled = !(
+    rows.some((row) => row.manualNonDefault) ||
+    dom.cameraMirrorHorizontal.checked ||
+    dom.cameraMirrorVertical.checked
+  );
+  void updateCameraControlsButton();
+}
+
+function buildControlRow(
+  control: VideoProcAmpControl,
+  scope: CameraScope,
+  deviceKey: string | null,
+): ControlRow {
+  const { property } = control;
+  const key = CAMERA_CONTROL_NAMES[property];
+  const name = key ? translate(key, control.name) : control.name;
+  // What counts is whether the user stored a value: the flags that cameras report are unreliable.
+  const stored = isControlPersisted(deviceKey, property);
+
+  const label = Object.assign(document.createElement("th"), { scope: "row", textContent: name });
+  const auto = Object.assign(document.createElement("input"), {
+    type: "checkbox",
+    title: translate("cameraControlAuto"),
+    ariaLabel: `${name}: ${translate("cameraControlAuto")}`,
+    checked: !stored,
+  });
+  const slider = Object.assign(document.createElement("input"), {
+    type: "range",
+    min: String(control.min),
+    max: String(control.max),
+    step: String(Math.max(1, control.step)),
+    value: String(control.value),
+    ariaLabel: name,
+    disabled: !stored,
+  });
+  const shown = Object.assign(document.createElement("output"), { textContent: String(control.value) });
+  const reset = Object.assign(document.createElement("button"), {
+    className: "button quiet square",
+    title: translate("cameraControlsReset"),
+    ariaLabel: `${name}: ${translate("cameraControlsReset")}`,
+  });
+  reset.append(icon("#icon-rotate-ccw"));
+
+  const apply = async (value: number, automatic: boolean, store: boolean) => {
+    const flags = automatic ? CDS_CONTROL_FLAG_AUTO : CDS_CONTROL_FLAG_MANUAL;
+    requireCameraControlApplied(
+      unwrapResult(await OrbelleDesktopAPI.setVideoProcAmp({ ...scope, property, value, flags })),
+    );
+    auto.checked = automatic;
+    slider.disabled = automatic;
+    slider.value = String(value);
+    shown.textContent = String(value);
+    row.manualNonDefault = store && value !== control.default;
+    refreshDialog();
+    await (store ? persistCameraControl(property, value) : forgetCameraControl(property));
+    void updateCameraControlsButton();
+  };
+
+  auto.addEventListener("change", () => {
+    const automatic = auto.checked;
+    apply(automatic ? control.default : slider.valueAsNumber, automatic, !automatic).catch((error) => {
+      auto.checked = !automatic;
+      cameraControlError(error);
+    });
+  });
+  slider.addEventListener("input", () => {
+    shown.textContent = slider.value;
+  });
+  slider.addEventListener("change", () => {
+    apply(slider.valueAsNumber, false, true).catch(cameraControlError);
+  });
+  reset.addEventListener("click", () => {
+    row.restoreDefault().catch(cameraControlError);
+  });
+
+  const element = document.createElement("tr");
+  const value = document.createElement("div");
+  value.className = "value";
+  value.append(slider, shown);
+  element.append(
+    label,
+    ...[auto, value, reset].map((content) => {
+      const cell = document.createElement("td");
+      cell.append(content);
+      return cell;
+    }),
+  );
+  const row: ControlRow = {
+    element,
+    manualNonDefault: stored && control.value !== control.default,
+    refresh() {
+      label.classList.toggle("non-default", row.manualNonDefault);
+      shown.classList.toggle("non-default", row.manualNonDefault);
+      reset.disabled = !row.manualNonDefault;
+    },
+    restoreDefault: () => apply(control.default, false, false),
+  };
+  return row;
+}
+
+function showStoredMirroring() {
+  const { horizontal, vertical } = cameraMirrorPreference();
+  dom.cameraMirrorHorizontal.checked = horizontal;
+  dom.cameraMirrorVertical.checked = vertical;
+}
+
+export async function showCameraControlsDialog() {
+  if (dom.cameraControlsDialog.open) return;
+  const { scope, controls } = await listControls();
+  const deviceKey = selectedCameraDeviceId();
+  rows = scope ? controls.map((control) => buildControlRow(control, scope, deviceKey)) : [];
+  dom.cameraControlsList.replaceChildren(...rows.map((row) => row.element));
+  showStoredMirroring();
+  refreshDialog();
+  openDialog(dom.cameraControlsDialog);
+}
+
+async function mirrorFromUi() {
+  const { cameraMirrorHorizontal: horizontal, cameraMirrorVertical: vertical } = dom;
+  horizontal.disabled = true;
+  vertical.disabled = true;
+  try {
+    await persistCameraMirroring(horizontal.checked, vertical.checked);
+  } catch (error) {
+    showStoredMirroring();
+    cameraControlError(error);
+  } finally {
+    horizontal.disabled = false;
+    vertical.disabled = false;
+    refreshDialog();
+  }
+}
+
+/** Closes the dialog, resets what differs, and shows it again with what the camera then says. */
+async function restoreAll() {
+  dom.cameraControlsDialog.close();
+  try {
+    for (const row of rows) if (row.manualNonDefault) await row.restoreDefault();
+    const { horizontal, vertical } = cameraMirrorPreference();
+    if (horizontal || vertical) await persistCameraMirroring(false, false);
+    await showCameraControlsDialog();
+  } catch (error) {
+    cameraControlError(error);
+  }
+}
+
+export function registerCameraControlsEvents() {
+  dom.cameraMirrorHorizontal.addEventListener("change", () => void mirrorFromUi());
+  dom.cameraMirrorVertical.addEventListener("change", () => void mirrorFromUi());
+  dom.cameraControlsRestoreAllButton.addEventListener("click", () => void restoreAll());
+  dom.cameraControlsCloseButton.addEventListener("click", () => dom.cameraControlsDialog.close());
+  dom.openCameraControlsButton.addEventListener("click", () => {
+    showCameraControlsDialog().catch((error) => setCameraStatus(error.message, "warning"));
+  });
+}

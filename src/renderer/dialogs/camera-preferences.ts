@@ -1,0 +1,129 @@
+import { CDS_CONTROL_FLAG_MANUAL } from "../../shared/constants.ts";
+import type { CameraScope, ImageMirroring, VideoProcAmpResult } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { unwrapResult } from "../app/errors.ts";
+import { state } from "../app/state.ts";
+import { normalizeDevicePersistId } from "../app/utilities.ts";
+import { translate } from "../i18n/translate.ts";
+import { currentSelectedCamera, setCameraStatus } from "../preview/status-line.ts";
+
+/** Some cameras forget what they are told while they start: they are told again after this time. */
+const SECOND_APPLICATION_MS = 1000;
+
+/** The key under which the selected camera's preferences are stored. */
+export function selectedCameraDeviceId(): string | null {
+  const deviceId = currentSelectedCamera()?.deviceId;
+  return deviceId ? normalizeDevicePersistId(deviceId) : null;
+}
+
+export function cameraControlContext(): CameraScope {
+  const { selectedCameraKey: cameraKey, cameraSessionId: sessionId } = state;
+  if (!cameraKey || !(sessionId > 0)) throw new Error("No active camera session");
+  return { cameraKey, sessionId };
+}
+
+export function requireCameraControlApplied(result: VideoProcAmpResult) {
+  if (result.ok === false) throw new Error(result.error || "The camera rejected the setting");
+}
+
+export function isControlPersisted(deviceKey: string | null, property: number): boolean {
+  return deviceKey !== null && state.settings.cameraControls[deviceKey]?.[property] !== undefined;
+}
+
+export function cameraMirrorPreference(deviceKey = selectedCameraDeviceId()): ImageMirroring {
+  const stored = deviceKey ? state.settings.cameraMirroring[deviceKey] : undefined;
+  return { horizontal: stored?.horizontal === true, vertical: stored?.vertical === true };
+}
+
+/** Flips the shown picture; the frames themselves stay as they are. */
+export function applyCameraMirrorPreference() {
+  const { horizontal, vertical } = cameraMirrorPreference();
+  // On the holder, because the canvas inside can be replaced.
+  dom.previewHolder.style.setProperty("--mirror", `${horizontal ? -1 : 1} ${vertical ? -1 : 1}`);
+}
+
+/** Both maps are sent whole: one save waits for the other, or a late one would bring back what the other removed. */
+let saves: Promise<unknown> = Promise.resolve();
+
+function saveDeviceEntry<Entry>(
+  key: "cameraControls" | "cameraMirroring",
+  deviceKey: string,
+  edit: (stored: Entry | undefined) => Entry | null,
+): Promise<void> {
+  const save = saves.then(async () => {
+    const { [deviceKey]: stored, ...others } = state.settings[key] as Record<string, Entry>;
+    const entry = edit(stored);
+    const map = entry ? { ...others, [deviceKey]: entry } : others;
+    state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings({ [key]: map }));
+  });
+  saves = save.catch(() => undefined);
+  return save;
+}
+
+export async function persistCameraMirroring(horizontal: boolean, vertical: boolean) {
+  const deviceKey = selectedCameraDeviceId();
+  if (!deviceKey) throw new Error("No camera selected");
+  await saveDeviceEntry<ImageMirroring>("cameraMirroring", deviceKey, () =>
+    horizontal || vertical ? { horizontal, vertical } : null,
+  );
+  applyCameraMirrorPreference();
+}
+
+async function saveControl(property: number, value: number | null) {
+  const deviceKey = selectedCameraDeviceId();
+  if (!deviceKey) return;
+  try {
+    await saveDeviceEntry<Record<string, number>>("cameraControls", deviceKey, (stored) => {
+      const entry = { ...stored };
+      if (value === null) delete entry[property];
+      else entry[property] = value;
+      return Object.keys(entry).length > 0 ? entry : null;
+    });
+  } catch (error) {
+    // The camera keeps the new value.
+    setCameraStatus(`${translate("cameraSettingsSaveFailed")}: ${error}`, "warning");
+  }
+}
+
+export const persistCameraControl = (property: number, value: number) => saveControl(property, value);
+export const forgetCameraControl = (property: number) => saveControl(property, null);
+
+let persistedCameraControlsRetryTimer: ReturnType<typeof setTimeout> | undefined;
+
+export function cancelPendingCameraControlRestore() {
+  clearTimeout(persistedCameraControlsRetryTimer);
+}
+
+async function applyStoredControls(controls: Record<string, number>, scope: CameraScope) {
+  if (scope.cameraKey !== state.selectedCameraKey || scope.sessionId !== state.cameraSessionId) return;
+  for (const [key, value] of Object.entries(controls)) {
+    const property = Number(key);
+    if (!Number.isFinite(property) || !Number.isFinite(value)) continue;
+    // A control that the camera refuses does not keep the others from being set.
+    await OrbelleDesktopAPI.setVideoProcAmp({
+      ...scope,
+      property,
+      value,
+      flags: CDS_CONTROL_FLAG_MANUAL,
+    }).catch(() => undefined);
+  }
+}
+
+/** Gives a camera that was just opened the look that its user chose before. */
+export async function applyPersistedCameraControls() {
+  cancelPendingCameraControlRestore();
+  applyCameraMirrorPreference();
+  const deviceKey = selectedCameraDeviceId();
+  if (!deviceKey || !unwrapResult(await OrbelleDesktopAPI.hasVideoProcAmp())) return;
+  const controls = state.settings.cameraControls[deviceKey];
+  if (!controls) return;
+  const scope = cameraControlContext();
+  await applyStoredControls(controls, scope);
+  const type = currentSelectedCamera()?.type;
+  if (!type || type === "GENERIC") return;
+  cancelPendingCameraControlRestore();
+  persistedCameraControlsRetryTimer = setTimeout(
+    () => void applyStoredControls(controls, scope),
+    SECOND_APPLICATION_MS,
+  );
+}

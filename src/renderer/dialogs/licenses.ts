@@ -1,0 +1,83 @@
+import { dom } from "../app/dom.ts";
+import { unwrapResult } from "../app/errors.ts";
+import type { TextKey } from "../i18n/tables.ts";
+import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
+import { openDialog } from "./messages.ts";
+
+interface LicenseEntry {
+  titleKey: TextKey;
+  descriptionKey: TextKey;
+  files: readonly { labelKey: TextKey; path: string }[];
+}
+
+const LICENSE_ENTRIES: readonly LicenseEntry[] = [
+  {
+    titleKey: "licenseLibjpegTitle",
+    descriptionKey: "licenseLibjpegDescription",
+    files: [
+      { labelKey: "licenseTextLabel", path: "./licenses/libjpeg-turbo/LICENSE.md" },
+      { labelKey: "licenseNoticeLabel", path: "./licenses/libjpeg-turbo/NOTICE.md" },
+      { labelKey: "licenseIjgReadmeLabel", path: "./licenses/libjpeg-turbo/README.ijg" },
+    ],
+  },
+  {
+    titleKey: "licenseDinoTitle",
+    descriptionKey: "licenseDinoDescription",
+    files: [{ labelKey: "licenseTextLabel", path: "./licenses/dino-lite/License.txt" }],
+  },
+  {
+    titleKey: "licenseDependencyTitle",
+    descriptionKey: "licenseDependencyDescription",
+    files: [{ labelKey: "licenseNoticeLabel", path: "./licenses/DEPENDENCY-NOTICES.md" }],
+  },
+];
+
+const LOCAL_POSTGRES_LICENSE_ENTRIES: readonly LicenseEntry[] = [
+  {
+    titleKey: "licensePostgresqlRuntimeTitle",
+    descriptionKey: "licensePostgresqlRuntimeDescription",
+    files: [
+      { labelKey: "licenseServerLabel", path: "./licenses/postgresql/server_license.txt" },
+      {
+        labelKey: "licenseNoticeLabel",
+        path: "./licenses/postgresql/commandlinetools_3rd_party_licenses.txt",
+      },
+    ],
+  },
+];
+
+function loadLicenseFile(path: string): Promise<string | null> {
+  return OrbelleDesktopAPI.readLicense({ path })
+    .then((answer) => unwrapResult(answer).text)
+    .catch(() => null);
+}
+
+function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, text: string) {
+  return Object.assign(document.createElement(tag), { textContent: text });
+}
+
+/** A folded section with the entry's notices, or nothing when none of its files came with this copy. */
+async function createLicenseEntry(entry: LicenseEntry): Promise<HTMLElement | null> {
+  const texts = await Promise.all(entry.files.map(({ path }) => loadLicenseFile(path)));
+  if (texts.every((text) => text === null)) return null;
+  const section = document.createElement("details");
+  section.append(
+    element("summary", translate(entry.titleKey)),
+    element("p", translate(entry.descriptionKey)),
+  );
+  entry.files.forEach(({ labelKey }, index) => {
+    const text = texts[index];
+    if (text != null) section.append(element("h3", translate(labelKey)), element("pre", text));
+  });
+  return section;
+}
+
+export async function showLicensesDialog() {
+  if (dom.licensesDialog.open) return;
+  dom.licensesList.replaceChildren();
+  openDialog(dom.licensesDialog);
+  const entries = [...LICENSE_ENTRIES, ...(isLocalRuntimeMode() ? LOCAL_POSTGRES_LICENSE_ENTRIES : [])];
+  const sections = await Promise.all(entries.map(createLicenseEntry));
+  // Replaced, not appended: the dialog may have been closed and opened again while the files were read.
+  dom.licensesList.replaceChildren(...sections.filter((section) => section !== null));
+}

@@ -1,0 +1,59 @@
+import { dom } from "../app/dom.ts";
+import { mapFriendlyApiError } from "../app/errors.ts";
+import { translate } from "../i18n/translate.ts";
+
+/** Opens the dialog over everything else; one that is open already stays as it is. */
+export function openDialog(dialog: HTMLDialogElement) {
+  if (!dialog.open) dialog.showModal();
+}
+
+export function showErrorDialog(title: string, message: string) {
+  dom.errorDialogTitle.textContent = title || translate("errorDialogTitle");
+  dom.errorDialogMessage.textContent = message;
+  openDialog(dom.errorDialog);
+}
+
+/** The last resort for failures that no one caught. */
+export function showUnhandledRendererError(error: unknown) {
+  const message = mapFriendlyApiError(error);
+  if (dom.uploadDialog.open) dom.uploadStatus.textContent = message;
+  else showErrorDialog("", message);
+}
+
+/** Asks for one line of text: as typed, possibly empty, or null when the user cancels. */
+export function promptText(question: {
+  title?: string;
+  message: string;
+  placeholder?: string;
+  defaultValue?: string;
+}): Promise<string | null> {
+  const { textPromptDialog: dialog, textPromptInput: input } = dom;
+  dom.textPromptTitle.textContent = question.title || translate("promptDialogTitle");
+  dom.textPromptMessage.textContent = question.message;
+  input.placeholder = question.placeholder ?? "";
+  input.value = question.defaultValue ?? "";
+  // Escape closes the dialog without changing this value.
+  dialog.returnValue = "cancel";
+  openDialog(dialog);
+  input.select();
+  return new Promise((resolve) => {
+    const answer = () => resolve(dialog.returnValue === "ok" ? input.value : null);
+    dialog.addEventListener("close", answer, { once: true });
+  });
+}
+
+export function showHelpDialog() {
+  openDialog(dom.helpDialog);
+}
+
+export function registerMessageDialogEvents() {
+  dom.errorDialogOkButton.addEventListener("click", () => dom.errorDialog.close());
+  dom.helpCloseButton.addEventListener("click", () => dom.helpDialog.close());
+  dom.textPromptConfirmButton.addEventListener("click", () => dom.textPromptDialog.close("ok"));
+  dom.textPromptCancelButton.addEventListener("click", () => dom.textPromptDialog.close("cancel"));
+  dom.textPromptInput.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter" || event.isComposing) return;
+    event.preventDefault();
+    dom.textPromptDialog.close("ok");
+  });
+}

@@ -1,0 +1,75 @@
+import type { PendingUpdate } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
+import { translate, translateWithParams } from "../i18n/translate.ts";
+import { openDialog } from "./messages.ts";
+
+/** The update shown last; it stays after the dialog closes. */
+let lastPendingUpdate: PendingUpdate | null = null;
+let updateActionInFlight = false;
+
+function showUpdateStatus(text: string) {
+  dom.updateStatus.textContent = text;
+  dom.updateStatus.classList.toggle("hidden", !text);
+}
+
+function releaseNote(release: PendingUpdate["releases"][number]) {
+  const title = document.createElement("b");
+  title.textContent = translateWithParams("updateReleaseVersionLabel", "", { version: release.version });
+  const notes = document.createElement("p");
+  notes.textContent = release.notes || translate("updateReleaseNoNotes");
+  return [title, notes];
+}
+
+export function showUpdateDialogIfNeeded(pending: PendingUpdate | null) {
+  if (!pending) return;
+  // The same update can arrive twice: as an event, and as the answer to the question at the start.
+  if (dom.updateDialog.open && lastPendingUpdate?.latestVersion === pending.latestVersion) return;
+  lastPendingUpdate = pending;
+  showUpdateStatus("");
+  dom.updateDialogTitle.textContent = translate("updateAvailableTitle");
+  dom.updateDialogMessage.textContent = translateWithParams("updateAvailableMessage", "", {
+    latest: pending.latestVersion,
+    current: pending.currentVersion,
+  });
+  dom.updateReleaseNotes.replaceChildren(...pending.releases.flatMap(releaseNote));
+  dom.updateReleaseNotesSection.classList.toggle("hidden", pending.releases.length === 0);
+  openDialog(dom.updateDialog);
+}
+
+async function runUpdateAction(action: "download" | "skip") {
+  if (updateActionInFlight) return;
+  updateActionInFlight = true;
+  const shown = lastPendingUpdate;
+  const buttons = [dom.updateRemindLaterButton, dom.updateSkipVersionButton, dom.updateDownloadButton];
+  for (const button of buttons) button.disabled = true;
+  showUpdateStatus("");
+  try {
+    const request = { action, version: shown?.latestVersion ?? "" };
+    const { handled } = unwrapResult(await OrbelleDesktopAPI.updateAction(request));
+    // A download that opened nothing is not done.
+    if (!handled) throw new Error(translate("apiErrorUnexpected"));
+    if (lastPendingUpdate === shown) dom.updateDialog.close();
+  } catch (error) {
+    if (lastPendingUpdate === shown) showUpdateStatus(mapFriendlyApiError(error));
+  } finally {
+    updateActionInFlight = false;
+    for (const button of buttons) button.disabled = false;
+  }
+}
+
+/** Finds an update that was announced before the page listened. */
+export async function queryPendingUpdate() {
+  try {
+    showUpdateDialogIfNeeded(unwrapResult(await OrbelleDesktopAPI.getPendingUpdate()));
+  } catch {
+    // The question comes back at the next start.
+  }
+}
+
+export function registerUpdateDialogEvents() {
+  OrbelleDesktopAPI.onUpdateAvailable(showUpdateDialogIfNeeded);
+  dom.updateRemindLaterButton.addEventListener("click", () => dom.updateDialog.close());
+  dom.updateSkipVersionButton.addEventListener("click", () => void runUpdateAction("skip"));
+  dom.updateDownloadButton.addEventListener("click", () => void runUpdateAction("download"));
+}

@@ -1,0 +1,43 @@
+import type { MagnificationPayload } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { type PageCapture, state } from "../app/state.ts";
+import { translate } from "../i18n/translate.ts";
+import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
+import { renderQualityIndicator } from "./quality-indicator.ts";
+
+const MUTED = "rgb(49 196 141 / 0.4)";
+const GREEN = "rgb(49 196 141 / 0.7)";
+const AMBER = "rgb(245 158 11 / 0.85)";
+
+/** One decimal, and none for a whole number. */
+export function shortNumber(value: number): string {
+  return value.toFixed(1).replace(/\.0$/, "");
+}
+
+function writeBadge(magnification: number | null | undefined, border: string, suffix = "") {
+  dom.magnificationBadge.classList.toggle("hidden", !state.selectedCameraKey);
+  const known = typeof magnification === "number" && Number.isFinite(magnification);
+  dom.magnificationBadge.style.borderColor = known ? border : MUTED;
+  dom.magnificationBadge.textContent = known
+    ? `${translate("magnificationLabel")}: ${shortNumber(magnification)}x${suffix}`
+    : translate("magnificationUnknown");
+}
+
+/** A viewed capture shows the magnification it was taken with. */
+export function renderViewerMagnificationBadge(capture: PageCapture | null) {
+  const magnification = capture?.metadata?.magnification;
+  writeBadge(magnification && magnification > 0 ? magnification : null, GREEN);
+}
+
+export function setMagnification(payload: MagnificationPayload | null) {
+  state.magnification = payload ?? null;
+  const viewed = getSelectedCapture();
+  if (viewed || getSelectedRemoteImage()) {
+    renderViewerMagnificationBadge(viewed);
+    return;
+  }
+  const manual = payload?.automatic === false;
+  const suffix = manual ? ` (${translate("manualCalibrationLabel")})` : "";
+  writeBadge(payload?.magnification, manual || payload?.warning ? AMBER : GREEN, suffix);
+  renderQualityIndicator(state.quality);
+}

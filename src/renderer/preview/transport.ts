@@ -1,0 +1,118 @@
+import type { PreviewFrameAck, PreviewFrameMessage } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { activeUiMode, state } from "../app/state.ts";
+import { reportPreviewProblem } from "./diagnostics.ts";
+import { drawFrame } from "./drawing.ts";
+import { recordPreviewFrame } from "./statistics.ts";
+import { setCameraStatus } from "./status-line.ts";
+
+const PORT_MESSAGE = "camera:preview-port";
+const PREVIEW_PORT_RECONNECT_DELAY_MS = 250;
+
+let previewPortReconnectTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** How live frames travel: shown with the statistics and the streaming text. */
+export function previewModeLabel() {
+  return state.previewPortHasFrames ? "ipc-port" : "ipc-event";
+}
+
+export function requestPreviewPortIfNeeded() {
+  if (state.previewPort || state.previewPortRequestPending) return;
+  state.previewPortRequestPending = true;
+  try {
+    OrbelleDesktopAPI.requestPreviewPort();
+  } catch (error) {
+    state.previewPortRequestPending = false;
+    throw error;
+  }
+}
+
+const isCurrent = (frame: PreviewFrameMessage) =>
+  frame.cameraKey === state.selectedCameraKey && frame.sessionId === state.cameraSessionId;
+
+function showFrame(frame: PreviewFrameMessage) {
+  if (drawFrame(frame)) recordPreviewFrame(frame);
+}
+
+/** The port took over from the events: the texts that name the transport say so. */
+function notePortDelivers() {
+  state.previewPortHasFrames = true;
+  state.lastStreamingStatus = state.lastStreamingStatus.replaceAll("ipc-event", "ipc-port");
+  if (dom.cameraStatus.textContent?.includes("ipc-event")) setCameraStatus(state.lastStreamingStatus);
+}
+
+function handlePortFrame(port: MessagePort, frame: PreviewFrameMessage | undefined) {
+  if (frame?.type !== "frame" || !frame.data) return;
+  try {
+    if (!isCurrent(frame)) return;
+    if (!state.previewPortHasFrames) notePortDelivers();
+    showFrame(frame);
+  } finally {
+    // The next frame is sent only after this one is acknowledged, drawn or not.
+    const ack: PreviewFrameAck = { type: "ack", sequence: Number(frame.sequence) };
+    port.postMessage(ack);
+  }
+}
+
+function schedulePreviewPortReconnect() {
+  if (previewPortReconnectTimer) return;
+  previewPortReconnectTimer = setTimeout(() => {
+    previewPortReconnectTimer = undefined;
+    if (!state.previewPort && activeUiMode === "capture") requestPreviewPortIfNeeded();
+  }, PREVIEW_PORT_RECONNECT_DELAY_MS);
+}
+
+function cancelReconnect() {
+  clearTimeout(previewPortReconnectTimer);
+  previewPortReconnectTimer = undefined;
+}
+
+export function attachPreviewPort(port: MessagePort) {
+  state.previewPortRequestPending = false;
+  if (activeUiMode !== "capture") {
+    port.close();
+    return;
+  }
+  closePreviewPort();
+  state.previewPort = port;
+  cancelReconnect();
+  const gone = () => {
+    // A late event of an older port must not tear down a newer one.
+    if (state.previewPort !== port) return;
+    state.previewPort = null;
+    state.previewPortHasFrames = false;
+    reportPreviewProblem(
+      "preview-port-closed",
+      "Preview MessagePort closed; using bridged frame events until reconnected",
+      "warning",
+    );
+    schedulePreviewPortReconnect();
+  };
+  port.addEventListener("message", (event) => {
+    if (state.previewPort === port) handlePortFrame(port, event.data);
+  });
+  port.addEventListener("close", gone);
+  port.addEventListener("messageerror", gone);
+  port.start();
+}
+
+/** Lets the port go on purpose: no report, no new request. */
+export function closePreviewPort() {
+  state.previewPortRequestPending = false;
+  const port = state.previewPort;
+  if (!port) return;
+  state.previewPort = null;
+  state.previewPortHasFrames = false;
+  cancelReconnect();
+  port.close();
+}
+
+export function handlePreviewPortMessage(event: MessageEvent) {
+  if (event.source === window && event.data === PORT_MESSAGE && event.ports[0])
+    attachPreviewPort(event.ports[0]);
+}
+
+/** Frames arrive as events while no port delivers. */
+export function handlePreviewFrameEvent(frame: PreviewFrameMessage) {
+  if (isCurrent(frame) && !state.previewPortHasFrames && frame.data) showFrame(frame);
+}

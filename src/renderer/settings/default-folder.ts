@@ -1,0 +1,59 @@
+import { dom } from "../app/dom.ts";
+import { unwrapResult } from "../app/errors.ts";
+import { state } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
+
+/** The folder chosen in the open dialog, null for the program's own; stored only by Save. */
+export let defaultSessionFolderDraft: string | null = null;
+let defaultSessionFolderDefaultPath: string | null = null;
+
+function renderDefaultSessionFolderSetting() {
+  const chosen = defaultSessionFolderDraft;
+  const path = defaultSessionFolderDefaultPath;
+  const standard = translate("defaultSessionFolderDefaultValue");
+  dom.defaultSessionFolderPath.textContent = chosen ?? (path ? `${standard}: ${path}` : standard);
+  dom.defaultSessionFolderPath.title = chosen ?? path ?? "";
+  dom.defaultSessionFolderPath.classList.toggle("is-default", chosen === null);
+  dom.defaultSessionFolderRestoreButton.disabled = chosen === null;
+  dom.defaultSessionFolderChangeButton.disabled = false;
+}
+
+export function fillDefaultSessionFolderSetting() {
+  defaultSessionFolderDraft = state.settings.defaultSessionFolder || null;
+  defaultSessionFolderDefaultPath = null;
+  dom.defaultSessionFolderStatus.textContent = "";
+  dom.sessionFolderSettings.classList.toggle("hidden", isLocalRuntimeMode());
+  renderDefaultSessionFolderSetting();
+  if (!isLocalRuntimeMode()) void refreshDefaultSessionFolderPath();
+}
+
+async function refreshDefaultSessionFolderPath() {
+  defaultSessionFolderDefaultPath = await OrbelleDesktopAPI.getDefaultSessionFolder()
+    .then((answer) => safeString(unwrapResult(answer).defaultFolder) || null)
+    .catch(() => null);
+  renderDefaultSessionFolderSetting();
+}
+
+export async function chooseDefaultSessionFolderFromUi() {
+  dom.defaultSessionFolderChangeButton.disabled = true;
+  try {
+    const { cancelled, folder } = unwrapResult(await OrbelleDesktopAPI.chooseDefaultSessionFolder());
+    if (cancelled) return;
+    defaultSessionFolderDraft = safeString(folder) || null;
+    dom.defaultSessionFolderStatus.textContent = defaultSessionFolderDraft
+      ? translate("defaultSessionFolderDraftHint")
+      : "";
+  } catch (error) {
+    const failed = translate("defaultSessionFolderOperationFailed");
+    dom.defaultSessionFolderStatus.textContent = `${failed}: ${(error as Error).message}`;
+  } finally {
+    renderDefaultSessionFolderSetting();
+  }
+}
+
+export function restoreDefaultSessionFolderFromUi() {
+  defaultSessionFolderDraft = null;
+  dom.defaultSessionFolderStatus.textContent = translate("defaultSessionFolderRestoredHint");
+  renderDefaultSessionFolderSetting();
+}

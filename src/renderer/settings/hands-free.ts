@@ -1,0 +1,156 @@
+import { dom } from "../app/dom.ts";
+import { CAMERA_TYPE_GSCOPE, state } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+import { showErrorDialog } from "../dialogs/messages.ts";
+import type { TextKey } from "../i18n/tables.ts";
+import { translate } from "../i18n/translate.ts";
+
+const ACTION_LABEL_KEYS = {
+  capture: "handsFreeActionCapture",
+  removeSelected: "handsFreeActionRemoveSelected",
+  recordVideo: "handsFreeActionRecordVideo",
+  previousSector: "handsFreeActionPreviousSector",
+  nextSector: "handsFreeActionNextSector",
+  previousFinger: "handsFreeActionPreviousFinger",
+  nextFinger: "handsFreeActionNextFinger",
+  gscopeAutoFocus: "handsFreeActionGscopeAutoFocus",
+  gscopeFocusUp: "handsFreeActionGscopeFocusUp",
+  gscopeFocusDown: "handsFreeActionGscopeFocusDown",
+} as const satisfies Record<string, TextKey>;
+
+export type HandsFreeAction = keyof typeof ACTION_LABEL_KEYS;
+const HANDS_FREE_SETTING_ACTIONS = Object.keys(ACTION_LABEL_KEYS) as HandsFreeAction[];
+
+/** Keys that act without any setting: a binding may repeat one, but not give it another meaning. */
+const BUILT_IN_KEYS: Readonly<Record<string, HandsFreeAction | "reserved">> = {
+  F1: "reserved",
+  "Ctrl+Shift+KeyI": "reserved",
+  "Meta+Shift+KeyI": "reserved",
+  F2: "previousSector",
+  F3: "nextSector",
+  F5: "previousFinger",
+  F6: "nextFinger",
+  F4: "capture",
+  F10: "capture",
+  F11: "capture",
+  F12: "capture",
+  Space: "capture",
+  "Ctrl+Alt+KeyC": "capture",
+};
+
+const shortcutInputs = () => [...dom.handsFreeShortcutSettings.querySelectorAll("input")];
+
+function isRowShown(action: HandsFreeAction): boolean {
+  if (action === "recordVideo") return state.videoRecording.available;
+  if (!action.startsWith("gscope")) return true;
+  return state.cameras.some((camera) => safeString(camera.type).toUpperCase() === CAMERA_TYPE_GSCOPE);
+}
+
+function rowButton(textKey: TextKey, labelledBy: string, onClick: () => void) {
+  const button = document.createElement("button");
+  button.className = "button quiet";
+  button.textContent = translate(textKey);
+  // "Record" alone would not say what for.
+  button.id = `${labelledBy}-${textKey}`;
+  button.setAttribute("aria-labelledby", `${button.id} ${labelledBy}`);
+  button.addEventListener("click", onClick);
+  return button;
+}
+
+export function renderHandsFreeShortcutSettings() {
+  const rows = HANDS_FREE_SETTING_ACTIONS.map((action) => {
+    const row = document.createElement("div");
+    // A hidden row keeps its binding, which is checked and saved like the others.
+    row.className = `shortcut-row${isRowShown(action) ? "" : " hidden"}`;
+    const caption = document.createElement("span");
+    caption.id = `hands-free-${action}`;
+    caption.textContent = translate(ACTION_LABEL_KEYS[action], action);
+    const input = document.createElement("input");
+    input.className = "field";
+    input.readOnly = true;
+    input.placeholder = translate("handsFreeUnassigned");
+    input.setAttribute("aria-labelledby", caption.id);
+    input.dataset.shortcutAction = action;
+    setShortcut(input, safeString(state.settings.handsFreeShortcuts[action]));
+    const record = rowButton("handsFreeRecord", caption.id, () => startHandsFreeShortcutRecording(input));
+    const clear = rowButton("handsFreeClear", caption.id, () => {
+      setShortcut(input, "");
+      stopHandsFreeShortcutRecording();
+    });
+    row.append(caption, input, record, clear);
+    return row;
+  });
+  dom.handsFreeShortcutSettings.replaceChildren(...rows);
+}
+
+/** The shown text is kept apart from the binding: while a row records, it shows a prompt. */
+function setShortcut(input: HTMLInputElement, shortcut: string) {
+  input.dataset.shortcutValue = shortcut;
+  input.value = shortcut;
+}
+
+/** The bindings of all rows, or null after telling the user about a conflict. */
+export function handsFreeShortcutsFromDialog(): Record<string, string> | null {
+  const shortcuts: Record<string, string> = {};
+  for (const { dataset } of shortcutInputs()) {
+    const action = dataset.shortcutAction!;
+    const shortcut = safeString(dataset.shortcutValue);
+    if (!shortcut) continue;
+    const builtIn = BUILT_IN_KEYS[shortcut];
+    if ((builtIn && builtIn !== action) || Object.values(shortcuts).includes(shortcut)) {
+      showErrorDialog(translate("settingsDialogTitle"), translate("handsFreeConflict"));
+      return null;
+    }
+    shortcuts[action] = shortcut;
+  }
+  return shortcuts;
+}
+
+const MODIFIER_CODE = /^(?:Control|Alt|Shift|Meta)(?:Left|Right)$/;
+
+/** The form in which the settings file holds a key combination, such as "Ctrl+Alt+KeyC"; "" for a bare modifier. */
+export function shortcutFromKeyboardEvent(event: KeyboardEvent): string {
+  if (!event.code || MODIFIER_CODE.test(event.code)) return "";
+  return [
+    event.ctrlKey && "Ctrl",
+    event.altKey && "Alt",
+    event.shiftKey && "Shift",
+    event.metaKey && "Meta",
+    event.code,
+  ]
+    .filter(Boolean)
+    .join("+");
+}
+
+let handsFreeShortcutRecordingInput: HTMLInputElement | null = null;
+
+export function startHandsFreeShortcutRecording(input: HTMLInputElement) {
+  // A row that was recording before goes back to its binding.
+  if (handsFreeShortcutRecordingInput && handsFreeShortcutRecordingInput !== input)
+    setShortcut(handsFreeShortcutRecordingInput, handsFreeShortcutRecordingInput.dataset.shortcutValue ?? "");
+  stopHandsFreeShortcutRecording();
+  handsFreeShortcutRecordingInput = input;
+  input.classList.add("recording");
+  input.value = translate("handsFreeRecording");
+  input.focus();
+}
+
+export function stopHandsFreeShortcutRecording() {
+  handsFreeShortcutRecordingInput?.classList.remove("recording");
+  handsFreeShortcutRecordingInput = null;
+}
+
+/** Takes the key press for the row that records; false when none does. */
+export function consumeHandsFreeShortcutRecording(event: KeyboardEvent): boolean {
+  const input = handsFreeShortcutRecordingInput;
+  if (!input) return false;
+  event.preventDefault();
+  event.stopPropagation();
+  const shortcut = shortcutFromKeyboardEvent(event);
+  if (event.code === "Escape") setShortcut(input, input.dataset.shortcutValue ?? "");
+  else if (event.code === "Backspace" || event.code === "Delete") setShortcut(input, "");
+  else if (shortcut) setShortcut(input, shortcut);
+  else return true;
+  stopHandsFreeShortcutRecording();
+  return true;
+}

@@ -1,0 +1,231 @@
+import type { AppSettings, LanguageCode, ProxyMode, ProxySaveRequest } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
+import { ALL_SECTORS, state } from "../app/state.ts";
+import { runUiAction } from "../app/utilities.ts";
+import { configuredVisibleSectors } from "../capture/sectors.ts";
+import { refreshSelectors } from "../capture/selectors.ts";
+import { openDialog, showErrorDialog } from "../dialogs/messages.ts";
+import { applyLanguageTexts } from "../i18n/apply.ts";
+import { translate } from "../i18n/translate.ts";
+import { defaultSessionFolderDraft, fillDefaultSessionFolderSetting } from "./default-folder.ts";
+import {
+  handsFreeShortcutsFromDialog,
+  renderHandsFreeShortcutSettings,
+  stopHandsFreeShortcutRecording,
+} from "./hands-free.ts";
+import { qualityUnavailableText, refreshQualitySettingsStatus } from "./quality-status.ts";
+import { renderRecordingQualitySettings, selectedRecordingPreset } from "./recording-quality.ts";
+
+const SAVED_NOTE_MS = 1800;
+
+/** Boxes whose state is the setting itself. */
+const CHECKBOXES = {
+  settingAutoAdvance: "autoAdvancePhotos",
+  settingPanoramicFirst: "autoAdvancePhotosFirstPanoramic",
+  settingBestMomentCapture: "bestMomentCaptureEnabled",
+  settingAcquisitionCoach: "acquisitionCoachEnabled",
+  settingQualityEnabled: "qualityAssessmentEnabled",
+} as const;
+const checkboxes = Object.entries(CHECKBOXES) as [
+  keyof typeof CHECKBOXES,
+  (typeof CHECKBOXES)[keyof typeof CHECKBOXES],
+][];
+
+function renderSectorBoxes() {
+  const configured = configuredVisibleSectors();
+  dom.settingSectors.replaceChildren(
+    ...ALL_SECTORS.map((sector) => {
+      const label = document.createElement("label");
+      label.className = "check";
+      const box = Object.assign(document.createElement("input"), {
+        type: "checkbox",
+        value: sector,
+        checked: configured.includes(sector),
+      });
+      const caption = document.createElement("span");
+      caption.textContent = translate(`settingSector${sector}`);
+      label.append(box, caption);
+      return label;
+    }),
+  );
+}
+
+/** Shows the fields that the chosen proxy mode uses. */
+export function updateProxySettingsFieldState() {
+  const manual = dom.settingProxyMode.value === "manual";
+  const direct = dom.settingProxyMode.value === "direct";
+  dom.settingProxyManualFields.classList.toggle("hidden", !manual);
+  dom.settingProxyUrl.disabled = !manual;
+  dom.settingProxyBypassRules.disabled = !manual;
+  dom.settingProxyCredentialFields.classList.toggle("hidden", direct);
+  dom.settingProxyUsername.disabled = direct;
+  dom.settingProxyPassword.disabled = direct || dom.settingProxyClearPassword.checked;
+  dom.settingProxyClearPassword.disabled = direct || !state.settings.proxyPasswordConfigured;
+}
+
+function renderProxySettings() {
+  const { proxyMode, proxyUrl, proxyBypassRules, proxyUsername, proxyPasswordConfigured } = state.settings;
+  dom.settingProxyMode.value = proxyMode || "system";
+  dom.settingProxyUrl.value = proxyUrl ?? "";
+  dom.settingProxyBypassRules.value = proxyBypassRules ?? "";
+  dom.settingProxyUsername.value = proxyUsername ?? "";
+  dom.settingProxyPassword.value = "";
+  dom.settingProxyPassword.placeholder = translate(
+    proxyPasswordConfigured ? "proxyPasswordKeepPlaceholder" : "proxyPasswordEmptyPlaceholder",
+  );
+  dom.settingProxyClearPassword.checked = false;
+  dom.proxySettingsStatus.textContent = "";
+  updateProxySettingsFieldState();
+}
+
+function renderSettingsDialog() {
+  void renderRecordingQualitySettings();
+  for (const [id, key] of checkboxes) dom[id].checked = state.settings[key];
+  dom.settingCaptureReview.value = String(state.settings.captureReviewSeconds);
+  void refreshQualitySettingsStatus();
+  dom.settingLanguage.value = state.settings.language;
+  renderProxySettings();
+  fillDefaultSessionFolderSetting();
+  renderHandsFreeShortcutSettings();
+  renderSectorBoxes();
+}
+
+export function showSettingsDialog() {
+  if (dom.settingsDialog.open) return;
+  renderSettingsDialog();
+  dom.diagnosticsExportStatus.textContent = "";
+  openDialog(dom.settingsDialog);
+}
+
+/** Panoramic photos are never analysed: whoever switches them on must know that. */
+async function confirmPanoramicSector(): Promise<boolean> {
+  showErrorDialog(translate("settingsDialogTitle"), translate("abcdWarning"));
+  const message = [
+    translate("abcdConfirmTitle"),
+    "",
+    translate("abcdConfirmHeader"),
+    translate("abcdConfirmText"),
+  ].join("\n");
+  return unwrapResult(
+    await OrbelleDesktopAPI.showConfirmDialog({ title: translate("sectorLabelABCD"), message }),
+  );
+}
+
+async function sectorsFromDialog(): Promise<string[]> {
+  const ticked = [...dom.settingSectors.querySelectorAll("input")].filter((box) => box.checked);
+  const sectors = ticked.map((box) => box.value);
+  const isNew = sectors.includes("ABCD") && !configuredVisibleSectors().includes("ABCD");
+  return isNew && !(await confirmPanoramicSector()) ? sectors.filter((sector) => sector !== "ABCD") : sectors;
+}
+
+const PROXY_ERROR_FIELDS = {
+  PROXY_URL_REQUIRED: "settingProxyUrl",
+  PROXY_URL_INVALID: "settingProxyUrl",
+  PROXY_USERNAME_REQUIRED: "settingProxyUsername",
+  PROXY_PASSWORD_REQUIRED: "settingProxyPassword",
+} as const;
+
+/** Saves the proxy part; null after showing what is wrong with it. */
+async function saveProxy(): Promise<{ changed: boolean } | null> {
+  const request: ProxySaveRequest = {
+    mode: dom.settingProxyMode.value as ProxyMode,
+    url: dom.settingProxyUrl.value,
+    username: dom.settingProxyUsername.value,
+    bypassRules: dom.settingProxyBypassRules.value,
+    clearPassword: dom.settingProxyClearPassword.checked,
+  };
+  if (dom.settingProxyPassword.value) request.password = dom.settingProxyPassword.value;
+  try {
+    const { settings, changed } = unwrapResult(await OrbelleDesktopAPI.saveProxySettings(request));
+    state.settings = settings;
+    dom.settingProxyPassword.value = "";
+    dom.proxySettingsStatus.textContent = changed ? translate("proxySettingsApplied") : "";
+    return { changed };
+  } catch (error) {
+    const message = mapFriendlyApiError(error);
+    dom.proxySettingsStatus.textContent = message;
+    const code = String((error as { code?: unknown }).code).toUpperCase();
+    if (Object.hasOwn(PROXY_ERROR_FIELDS, code)) {
+      // The field may lie in the folded part of the dialog.
+      dom.advancedSettings.open = true;
+      const field = dom[PROXY_ERROR_FIELDS[code as keyof typeof PROXY_ERROR_FIELDS]];
+      field.focus();
+      field.select();
+    }
+    showErrorDialog(translate("settingsDialogTitle"), message);
+    return null;
+  }
+}
+
+let proxyChangeSaved = false;
+
+/** True when everything is saved and the dialog may close. */
+async function saveSettingsFromDialog(): Promise<boolean> {
+  proxyChangeSaved = false;
+  // Read before anything is sent: the saved proxy comes back as a change of all settings.
+  const language = dom.settingLanguage.value as LanguageCode;
+  const sectorsToShow = await sectorsFromDialog();
+  const handsFreeShortcuts = handsFreeShortcutsFromDialog();
+  if (!handsFreeShortcuts) return false;
+  const proxy = await saveProxy();
+  if (!proxy) return false;
+  proxyChangeSaved = proxy.changed;
+
+  const patch: Partial<AppSettings> = {
+    videoRecordingQualityPreset: selectedRecordingPreset(),
+    captureReviewSeconds: Number(dom.settingCaptureReview.value) || 0,
+    handsFreeShortcuts,
+    language,
+    sectorsToShow,
+    defaultSessionFolder: defaultSessionFolderDraft,
+  };
+  for (const [id, key] of checkboxes) patch[key] = dom[id].checked;
+  state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings(patch));
+  dom.autoAdvanceToggle.checked = state.settings.autoAdvancePhotos;
+
+  const quality = await refreshQualitySettingsStatus();
+  applyLanguageTexts();
+  refreshSelectors();
+  showSettingsSavedToast();
+  if (state.settings.qualityAssessmentEnabled && quality && !quality.active && !quality.initializing) {
+    const reason = quality.reason || translate("qualityUnknown");
+    showErrorDialog(translate("settingsDialogTitle"), qualityUnavailableText(reason));
+    return false;
+  }
+  return true;
+}
+
+export async function saveSettingsFromUi() {
+  const result = await runUiAction(saveSettingsFromDialog, {
+    buttons: [dom.settingSaveButton, dom.settingCancelButton],
+    title: translate("settingsSaveFailedTitle"),
+    // The proxy goes first: when it is saved, "nothing was changed" would be untrue.
+    get message() {
+      return translate(proxyChangeSaved ? "proxySettingsApplied" : "settingsSaveFailedMessage");
+    },
+  });
+  if (result.ok && result.value) dom.settingsDialog.close();
+}
+
+let savedNoteTimer: ReturnType<typeof setTimeout> | undefined;
+
+function showSettingsSavedToast() {
+  clearTimeout(savedNoteTimer);
+  document.querySelector(".settings-saved-toast")?.remove();
+  const note = document.createElement("div");
+  note.className = "settings-saved-toast";
+  note.role = "status";
+  // A popover stands above the open dialog.
+  note.popover = "manual";
+  note.textContent = translate("settingsSaved");
+  document.body.append(note);
+  note.showPopover();
+  savedNoteTimer = setTimeout(() => note.remove(), SAVED_NOTE_MS);
+}
+
+/** However the dialog closes, what was typed into it does not stay behind. */
+export function forgetSettingsEdits() {
+  stopHandsFreeShortcutRecording();
+  dom.settingProxyPassword.value = "";
+}

@@ -1,0 +1,15 @@
+import type { SubmissionImage } from "../../shared/contract/index.ts";
+import { type PageCapture, state } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+
+/** The capture shown in place of the live picture. */
+export function getSelectedCapture(): PageCapture | null {
+  return state.captures.find((capture) => capture.id === state.selectedCaptureId) ?? null;
+}
+
+/** The image of the open submission shown in place of the live picture. */
+export function getSelectedRemoteImage(): SubmissionImage | null {
+  const id = safeString(state.selectedRemoteImageId);
+  if (!id) return null;
+  return state.activeCaptureSubmission?.images?.find((image) => safeString(image.imageId) === id) ?? null;
+}

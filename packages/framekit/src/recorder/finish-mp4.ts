@@ -6,6 +6,8 @@ export interface FinishedVideo {
   frames: number;
   /** From the first frame to the last. */
   durationMs: number;
+  /** Why the file is still in fragments. It plays nevertheless. */
+  failure?: Error;
 }
 
 interface Sample {
@@ -24,7 +26,7 @@ interface Chunk {
  * not grow with the pictures: an index of all frames goes behind them, and then the first 16 bytes of the old
  * one turn everything in between into one block of media data. A fragment that is cut off is left out.
  *
- * Whenever this is interrupted, and also when it fails, the file still plays as it was.
+ * Wherever this is interrupted, and also when the disk is full, the file plays.
  */
 export function finishMp4(path: string, frameRate: number): FinishedVideo {
   const file = openSync(path, "r+");
@@ -33,28 +35,35 @@ export function finishMp4(path: string, frameRate: number): FinishedVideo {
     const last = samples.at(-1);
     if (!index || !last) return { frames: 0, durationMs: 0 };
 
-    const moov = ordinaryIndex(index.data, samples, chunks, Math.round(TICKS_PER_SECOND / frameRate));
-    ftruncateSync(file, end);
-    try {
-      writeAll(file, moov, end);
-      fsyncSync(file);
-    } catch (error) {
-      ftruncateSync(file, end);
-      throw error;
-    }
-    const head = Buffer.alloc(16);
-    head.writeUInt32BE(1, 0);
-    head.write("mdat", 4, "latin1");
-    head.writeBigUInt64BE(BigInt(end - index.start), 8);
-    writeAll(file, head, index.start);
-    fsyncSync(file);
-    return {
+    const video = {
       frames: samples.length,
       durationMs: ((last.time - samples[0]!.time) * 1000) / TICKS_PER_SECOND,
     };
+    const fragmentedHead = read(file, index.start, 16);
+    try {
+      ftruncateSync(file, end);
+      writeAll(file, ordinaryIndex(index.data, samples, chunks, TICKS_PER_SECOND / frameRate), end);
+      // The new index has to be on the disk before the old one goes.
+      fsyncSync(file);
+      writeAll(file, mediaHead(end - index.start), index.start);
+      fsyncSync(file);
+      return video;
+    } catch (failure) {
+      writeAll(file, fragmentedHead, index.start);
+      ftruncateSync(file, end);
+      return { ...video, failure: failure as Error };
+    }
   } finally {
     closeSync(file);
   }
+}
+
+function mediaHead(size: number): Buffer {
+  const head = Buffer.alloc(16);
+  head.writeUInt32BE(1, 0);
+  head.write("mdat", 4, "latin1");
+  head.writeBigUInt64BE(BigInt(size), 8);
+  return head;
 }
 
 function readFragments(file: number) {
@@ -125,7 +134,7 @@ function readFragment(start: number, moof: Buffer, samples: Sample[]): Chunk {
 function ordinaryIndex(moov: Buffer, samples: Sample[], chunks: Chunk[], frameInterval: number): Buffer {
   const durations = samples.slice(1).map(({ time }, i) => time - samples[i]!.time);
   // Nobody knows how long the last frame was meant to stand.
-  durations.push(durations.at(-1) ?? frameInterval);
+  durations.push(durations.at(-1) ?? Math.round(frameInterval));
   const ticks = durations.reduce((sum, duration) => sum + duration, 0);
   const milliseconds = Math.round((ticks * 1000) / TICKS_PER_SECOND);
 

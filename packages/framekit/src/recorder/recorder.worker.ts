@@ -32,15 +32,16 @@ function end(reason = ""): void {
   encoder.end();
 }
 
-function finish(failure: string): void {
-  const reason = failure || refusal;
+function finish(encoderFailure: string): void {
   stopFeeding();
   port.close();
+  const reason = encoderFailure || refusal;
   try {
-    counters.finished(finishMp4(settings.path, settings.frameRate));
-    signal.ended(RESULT_OK, reason);
+    const video = finishMp4(settings.path, settings.frameRate);
+    counters.finished(video);
+    signal.ended(RESULT_OK, reason || video.failure?.message);
   } catch (error) {
-    signal.ended(RESULT_IO, reason || `The video could not be finished: ${(error as Error).message}`);
+    signal.ended(RESULT_IO, reason || (error as Error).message);
   }
 }
 

@@ -49,8 +49,9 @@ export class VideoEncoder {
     this.#process.once("error", (error) => ended(`The video encoder could not be started: ${error.message}`));
     this.#process.once("close", (code, signal) => {
       if (code === 0) return ended("");
-      const lines = this.#log.trim().split("\n");
-      ended(`The video encoder stopped: ${lines.at(-1) || (signal ?? `code ${code}`)}`);
+      // The last line ends with the system's own words, such as "No space left on device".
+      const words = this.#log.trim().split(/\n|: /).at(-1);
+      ended(`The video encoder stopped: ${words || (signal ?? `code ${code}`)}`);
     });
   }
 

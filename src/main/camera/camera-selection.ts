@@ -1,4 +1,5 @@
 import type { CaptureLayer } from "@quillon/framekit";
+import type { ShellWindow } from "@vistrel/shell";
 import type {
   CameraDescriptor,
   CameraFormat,
@@ -11,7 +12,9 @@ import type { CameraBackend } from "./camera-backend.ts";
 import type { CameraEvents } from "./camera-events.ts";
 import { bestCameraFormat } from "./camera-format-selection.ts";
 import { bestFormat, type CameraListing } from "./camera-listing.ts";
+import type { CameraApp, CameraSettings } from "./camera-service-options.ts";
 import { type CameraStart, isSameMode } from "./camera-start.ts";
+import { offerDinoDriverSetup } from "./dino-driver-setup.ts";
 import type { FirstFrameDeadline } from "./first-frame-deadline.ts";
 import type { FrameLoop } from "./frame-loop.ts";
 import type { OpenCamera } from "./open-camera.ts";
@@ -29,6 +32,9 @@ interface Needs {
   readonly start: CameraStart;
   readonly loop: FrameLoop;
   readonly firstFrame: FirstFrameDeadline;
+  readonly app: CameraApp;
+  readonly mainWindow: ShellWindow | null;
+  readonly settingsStore: CameraSettings | null;
   stopCamera(): void;
 }
 
@@ -126,6 +132,7 @@ export class CameraSelection {
       binding = await this.#bindWhileStreaming(camera, sessionId);
       assertCurrent();
     }
+    if (camera.type === "DINO_LITE") await offerDinoDriverSetup(this.#camera, assertCurrent);
     if (binding?.warning) {
       events.emitCameraStatus("warning", binding.warning, true, camera, binding.warningKey ?? undefined);
     }

@@ -9,5 +9,8 @@ export const DEPLOYMENT = {
   auth0ClientId: "VistrelDesktopClientPlaceholder0",
   /** The project address of the error-tracking service. Without one, no report leaves the computer. */
   crashReportEndpoint: "",
+  /** Where users find the Dino-Lite driver, and how to switch on .NET Framework 3.5, which it needs. */
+  dinoLiteDownloadURL: "https://dino-lite.example/downloads",
+  dotNet35GuideURL: "https://dotnet.example/install-3.5",
   supportAddress: "support@orbelle.example",
 };

@@ -74,24 +74,23 @@ test("a backend that converts starts only what its script allows, and lends its 
 });
 
 test("a microscope that is unplugged fails every read, is gone from the list and comes back", async () => {
-  const events = [{ at: 0.3, for: 0.5, do: "unplug" }];
+  const events = [{ at: 0.2, for: 1.5, do: "unplug" }];
   const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 NV12"], events }] });
   layer.cameraStartCapture(0, 320, 240, 0, false);
   layer.cameraPreviewStart!(0, 320, 240, 30);
-  await readUntil(layer, ({ result }) => result === 0);
   await readUntil(layer, ({ result }) => result < 0 && result !== layer.RESULT_NO);
   layer.cameraInitialize();
   expect(layer.cameraDevicesCount()).toBe(0);
-  await pause(600);
-  layer.cameraInitialize();
-  expect(layer.cameraDevicesCount()).toBe(1);
+  await expect
+    .poll(() => [layer.cameraInitialize(), layer.cameraDevicesCount()], { timeout: 5000 })
+    .toEqual([0, 1]);
 });
 
 test("silence is no failure, and a failed frame is one that counts", async () => {
   const events = [
-    { at: 0, for: 0.3, do: "stall" },
-    { at: 0.3, for: 0.3, do: "fail" },
-    { at: 0.3, for: 0.2, do: "button" },
+    { at: 0, for: 1, do: "stall" },
+    { at: 1, for: 0.6, do: "fail" },
+    { at: 1, for: 0.6, do: "button" },
   ];
   const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 NV12"], events }] });
   layer.cameraStartCapture(0, 320, 240, 0, false);

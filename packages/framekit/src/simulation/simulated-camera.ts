@@ -38,7 +38,8 @@ export function runSimulatedCamera(
   const tick = () => {
     const timestampMs = captureTimeMs();
     const seconds = (timestampMs - source.startedAt) / 1000;
-    if (activeEvent(events, "unplug", seconds)) return end(RESULT_NO_DEVICE);
+    // A device that has been plugged in again meanwhile is a new one.
+    if (events.some((event) => event.do === "unplug" && seconds >= event.at)) return end(RESULT_NO_DEVICE);
     if (activeEvent(events, "fail", seconds)) {
       frames.drop(RESULT_IO);
     } else if (!activeEvent(events, "stall", seconds)) {

@@ -121,6 +121,7 @@ test("the preview can be smaller and slower than the camera; a full frame is pac
   // Skin is more red than blue.
   const middle = (240 * 640 + 320) * 4;
   expect(data![middle + 2]).toBeGreaterThan(data![middle]! + 20);
+  expect(layer.cameraGrabEncodedFrame!(0).result).toBe(layer.RESULT_NO);
   const quality = layer.cameraPreviewGetLatestQualityFrame!(0, 0);
   expect(layer.cameraPreviewGetLatestQualityFrame!(0, quality.sequence! + 100).result).toBe(layer.RESULT_NO);
 });

@@ -179,6 +179,14 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
       withNewest(i, (frame) => (frame.sequence > lastSequence ? grabBgra(frame) : { result: api.RESULT_NO })),
     cameraGrabFrame: (i) => withNewest(i, grabBgra),
 
+    cameraGrabEncodedFrame(i) {
+      const jpegs = open.get(i)?.camera.jpegs;
+      const frame = jpegs?.read(jpegs.newest);
+      if (!frame) return { result: api.RESULT_NO };
+      const { data, width, height, sequence, timestampMs } = frame;
+      return { result: 0, mimeType: "image/jpeg", data, width, height, sequence, timestampMs };
+    },
+
     cameraButtonPressed: (i) => (devices[i]?.buttonDownSince?.() ? 1 : 0),
     cameraButtonTimestamp: (i) => devices[i]?.buttonDownSince?.() ?? 0,
 

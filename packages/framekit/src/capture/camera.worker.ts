@@ -7,8 +7,9 @@ import { runSimulatedCamera } from "../simulation/simulated-camera.ts";
 import { CameraSignal } from "./camera-signal.ts";
 import type { CameraWork } from "./open-camera.ts";
 
-const { frames, signal, source } = workerData as CameraWork;
+const { frames, jpegs, signal, source } = workerData as CameraWork;
 const store = new FrameStore(frames);
+const jpegStore = jpegs && new FrameStore(jpegs);
 const state = new CameraSignal(signal);
 // Told here, because the main thread may be waiting for this thread and hear nothing else.
 process.on("uncaughtException", (error) => {
@@ -18,8 +19,8 @@ process.on("uncaughtException", (error) => {
 
 const stop =
   source.kind === "simulated"
-    ? runSimulatedCamera(source, store, state)
-    : runCameraProcess(source, store, state);
+    ? runSimulatedCamera(source, store, state, jpegStore)
+    : runCameraProcess(source, store, state, jpegStore);
 
 parentPort!.once("message", () => {
   stop();

@@ -1,4 +1,8 @@
 import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import sharp from "sharp";
 import { afterEach, expect, test } from "vitest";
 import { ffmpegOutput } from "../engine/ffmpeg.ts";
 import { OpenCamera } from "./open-camera.ts";
@@ -57,4 +61,22 @@ test("a device that cannot be opened refuses at the start, with the reason", () 
   cameras.push(camera);
   expect(camera.lost).toBe(-19);
   expect(camera.reason).toContain("/dev/video-none");
+});
+
+test("a camera's own JPEG pictures come whole beside the decoded frames", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
+  const file = join(folder, "camera.mjpeg");
+  const source = ["-f", "lavfi", "-i", "testsrc2=size=640x480:rate=30", "-t", "2"];
+  execFileSync("ffmpeg", ["-v", "error", ...source, "-c:v", "mjpeg", "-f", "mjpeg", file]);
+  const mode = { width: 640, height: 480, frameRate: 30, type: "MJPG" };
+  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "30", "-i", file], keepJpeg: true };
+  const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
+  cameras.push(camera);
+  expect((await frame(camera, 3))?.data).toHaveLength((640 * 480 * 3) / 2);
+  await expect.poll(() => camera.jpegs!.newest, { timeout: 5000 }).toBeGreaterThan(1);
+  const jpeg = camera.jpegs!.read(camera.jpegs!.newest)!.data;
+  rmSync(folder, { recursive: true });
+  const { info } = await sharp(jpeg).raw().toBuffer({ resolveWithObject: true });
+  expect(info).toMatchObject({ width: 640, height: 480 });
+  expect([...jpeg.subarray(-2)]).toEqual([0xff, 0xd9]);
 });

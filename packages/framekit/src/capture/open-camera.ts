@@ -10,6 +10,7 @@ import { CameraSignal } from "./camera-signal.ts";
 /** What a camera's thread works on. */
 export interface CameraWork {
   frames: SharedArrayBuffer;
+  jpegs?: SharedArrayBuffer;
   signal: SharedArrayBuffer;
   source: SimulatedSource | CameraProcess;
 }
@@ -20,6 +21,8 @@ export interface CameraOutput {
   /** 0 when it is not known. */
   frameRate: number;
   stream: StreamFormat;
+  /** The camera's own JPEG pictures are kept beside the frames made of them. */
+  keepsJpeg: boolean;
   source: CameraWork["source"];
 }
 
@@ -34,17 +37,26 @@ export class OpenCamera {
   readonly info: CameraFrameInfo;
   readonly frames: FrameStore;
   readonly frameRate: number;
+  /** Each frame is the JPEG that its description decodes to. */
+  readonly jpegs?: FrameStore;
   readonly #signal = new CameraSignal();
   readonly #worker: Worker;
 
-  private constructor({ width, height, frameRate, stream, source }: CameraOutput) {
+  private constructor({ width, height, frameRate, stream, keepsJpeg, source }: CameraOutput) {
     this.frameRate = frameRate;
     const pixelFormat: PixelFormat = stream === "mjpeg" ? "i420" : stream;
     const layout = frameLayout(pixelFormat, width, height);
     this.info = { width, height, pixelFormat: stream, ...layout };
     const slots = Math.min(8, Math.max(4, Math.floor(RING_BYTES / layout.dataSize)));
     this.frames = FrameStore.allocate(slots, layout.dataSize);
-    const work: CameraWork = { frames: this.frames.memory, signal: this.#signal.memory, source };
+    // A JPEG that is larger than its picture does not occur.
+    if (keepsJpeg) this.jpegs = FrameStore.allocate(3, layout.dataSize);
+    const work: CameraWork = {
+      frames: this.frames.memory,
+      jpegs: this.jpegs?.memory,
+      signal: this.#signal.memory,
+      source,
+    };
     this.#worker = new Worker(builtFile("camera.worker"), { workerData: work });
     // The program may end while a camera is open; the thread then ends with it.
     this.#worker.unref();

@@ -3,6 +3,7 @@ import { type PixelFormat, RESULT_BUSY, RESULT_IO, RESULT_NO_DEVICE } from "../a
 import type { CameraSignal } from "../capture/camera-signal.ts";
 import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
+import { jpegParts } from "./jpeg-parts.ts";
 
 /** A program that owns the device and writes raw frames, one after the other, to its standard output. */
 export interface CameraProcess {
@@ -19,17 +20,20 @@ export function runCameraProcess(
   source: CameraProcess,
   frames: FrameStore,
   signal: CameraSignal,
+  jpegs?: FrameStore,
 ): () => void {
   const { width, height, pixelFormat } = source;
   const { dataSize } = frameLayout(pixelFormat, width, height);
-  const child = spawn(source.command, source.args, { stdio: ["ignore", "pipe", "pipe"] });
+  const child = spawn(source.command, source.args, {
+    stdio: ["ignore", "pipe", "pipe", jpegs ? "pipe" : "ignore"],
+  });
   let stopped = false;
   let log = "";
   let target = frames.claim();
   let filled = 0;
   let timestampMs = 0;
 
-  child.stdout.on("data", (chunk: Buffer) => {
+  child.stdout!.on("data", (chunk: Buffer) => {
     signal.running();
     for (let from = 0; from < chunk.length; ) {
       // Raw frames carry no time. Their first bytes follow the exposure more closely than their last.
@@ -44,7 +48,15 @@ export function runCameraProcess(
       filled = 0;
     }
   });
-  child.stderr.setEncoding("utf8").on("data", (text: string) => {
+  if (jpegs) {
+    const keep = (jpeg: Uint8Array) => {
+      if (jpeg.length > jpegs.frameBytes) return;
+      jpegs.claim().set(jpeg);
+      jpegs.publish({ width, height, pixelFormat, timestampMs: captureTimeMs() }, jpeg.length);
+    };
+    child.stdio[3]!.on("data", jpegParts(keep));
+  }
+  child.stderr!.setEncoding("utf8").on("data", (text: string) => {
     log = (log + text).slice(-4000);
     // The device has been opened in this mode, though a camera may be silent for a while yet.
     if (log.includes("Input #0")) signal.running();

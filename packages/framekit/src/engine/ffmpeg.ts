@@ -19,9 +19,12 @@ export function streamOf(type: string): StreamFormat {
   return streams[type] ?? "bgra";
 }
 
-/** Has ffmpeg open a device and write its frames one by one, none held back, doubled or left out. */
+/**
+ * Has ffmpeg open a device and write its frames one by one, none held back, doubled or left out. With `keepJpeg`
+ * the camera's own JPEG pictures come beside them, completed where cameras leave out what every decoder knows.
+ */
 export function ffmpegOutput(
-  device: { input: string[]; launcher?: string[] },
+  device: { input: string[]; launcher?: string[]; keepJpeg?: boolean },
   { width, height, frameRate, type }: DeviceFormat,
   stream: StreamFormat,
 ): CameraOutput {
@@ -35,6 +38,8 @@ export function ffmpegOutput(
     ...(converts ? ["-vf", "scale=in_color_matrix=bt709"] : []),
     ...["-pix_fmt", PIXEL_FORMATS[stream], "-f", "rawvideo", "pipe:1"],
   ];
+  const keepsJpeg = device.keepJpeg === true && stream === "mjpeg";
+  if (keepsJpeg) args.push("-map", "0:v:0", "-c:v", "copy", "-bsf:v", "mjpeg2jpeg", "-f", "mpjpeg", "pipe:3");
   const [command, ...rest] = [...(device.launcher ?? []), "ffmpeg", ...args];
   const pixelFormat = stream === "mjpeg" ? "i420" : stream;
   return {
@@ -42,6 +47,7 @@ export function ffmpegOutput(
     height,
     frameRate,
     stream,
+    keepsJpeg,
     source: { kind: "process", command: command!, args: rest, width, height, pixelFormat },
   };
 }

@@ -95,6 +95,7 @@ class V4l2Device implements CameraDevice {
           ...["-i", this.#path],
         ],
         launcher: endsWithParent(),
+        keepJpeg: true,
       },
       format,
       streamOf(type),

@@ -69,6 +69,7 @@ class SimulatedMicroscope implements CameraDevice {
       height,
       frameRate,
       stream,
+      keepsJpeg: stream === "mjpeg",
       source: {
         kind: "simulated",
         width,

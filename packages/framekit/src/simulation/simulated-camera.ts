@@ -1,6 +1,7 @@
 import { type PixelFormat, RESULT_IO, RESULT_NO_DEVICE } from "../api.ts";
 import type { CameraSignal } from "../capture/camera-signal.ts";
 import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
+import { rawFrameToRgba } from "../pixels/raw-frame.ts";
 import { type Look, MovingPicture } from "./moving-picture.ts";
 import { activeEvent, type SimulationEvent } from "./script.ts";
 
@@ -18,11 +19,23 @@ export interface SimulatedSource {
 
 const LOOKS: readonly Exclude<Look, "clear">[] = ["dark", "blurred", "glaring"];
 
+/** Encoding every frame would take a whole core; photos are content with one now and then. */
+const JPEG_EVERY = 8;
+
+async function encodeJpeg({ width, height, pixelFormat }: SimulatedSource, frame: Uint8Array) {
+  const { default: sharp } = await import("sharp");
+  const rgba = rawFrameToRgba(frame, width, height, width, pixelFormat);
+  return sharp(rgba, { raw: { width, height, channels: 4 } })
+    .jpeg({ quality: 90, optimiseCoding: false })
+    .toBuffer();
+}
+
 /** Plays a simulated microscope into the shared frames; returns its stop. */
 export function runSimulatedCamera(
   source: SimulatedSource,
   frames: FrameStore,
   signal: CameraSignal,
+  jpegs?: FrameStore,
 ): () => void {
   signal.running();
   const { width, height, pixelFormat, events } = source;
@@ -44,7 +57,13 @@ export function runSimulatedCamera(
       frames.drop(RESULT_IO);
     } else if (!activeEvent(events, "stall", seconds)) {
       const look = LOOKS.find((name) => activeEvent(events, name, seconds)) ?? "clear";
-      const length = picture.draw(frames.claim(), seconds, look);
+      const target = frames.claim();
+      const length = picture.draw(target, seconds, look);
+      if (jpegs && frames.newest % JPEG_EVERY === 0)
+        void encodeJpeg(source, target.slice(0, length)).then((jpeg) => {
+          jpegs.claim().set(jpeg);
+          jpegs.publish({ width, height, pixelFormat, timestampMs }, jpeg.length);
+        });
       frames.publish({ width, height, pixelFormat, timestampMs }, length);
     }
     // A sensor keeps its beat, and after a pause it does not make up for what it missed.

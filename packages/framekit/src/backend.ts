@@ -1,4 +1,4 @@
-import type { DeviceFormat, ImageControlRange, ImageControlValue } from "./api.ts";
+import type { DeviceFormat, ImageControlRange, ImageControlValue, LoadingCalls, VendorCalls } from "./api.ts";
 import type { CameraOutput } from "./capture/open-camera.ts";
 
 /** The image controls of one device; properties are numbered as the layer's constants say. */
@@ -20,7 +20,6 @@ export interface CameraDevice {
   controls?: ImageControls;
   /** When the snapshot button went down, or 0 while it is up. */
   buttonDownSince?(): number;
-  magnification?(): number;
 }
 
 export interface Backend {
@@ -32,4 +31,6 @@ export interface Backend {
   decodesJpeg: boolean;
   /** The devices that are connected now. */
   scan(): CameraDevice[];
+  /** The makers' own controls, where the backend has them. */
+  vendor?: VendorCalls & Pick<LoadingCalls, "loadDinoLite">;
 }

@@ -70,7 +70,8 @@ test("a backend that converts starts only what its script allows, and lends its 
   layer.cameraPreviewReleaseDirectSlot!(0, 1, sequence!);
   expect(layer.cameraPreviewGetLatest!(0, sequence!).result).toBe(layer.RESULT_NO);
   layer.cameraPreviewReleaseDirectSlot!(0, 1, lent[1]!.sequence!);
-  expect(layer.cameraPreviewGetLatest!(0, sequence!)).toMatchObject({ result: 0, directSlot: 1 });
+  const next = await readUntil(layer, ({ result }) => result === 0, sequence);
+  expect(next.directSlot).toBe(1);
 });
 
 test("a microscope that is unplugged fails every read, is gone from the list and comes back", async () => {
@@ -84,6 +85,16 @@ test("a microscope that is unplugged fails every read, is gone from the list and
   await expect
     .poll(() => [layer.cameraInitialize(), layer.cameraDevicesCount()], { timeout: 5000 })
     .toEqual([0, 1]);
+});
+
+test("a microscope that reads its magnification gives the scale with it", async () => {
+  const layer = simulate({ devices: [{ name: "Webcam" }, { name: "Scope", magnification: 50 }] });
+  const devices = await layer.dinoLiteDevicesAsync!();
+  expect(devices).toEqual([{ index: 0, uniqueId: layer.cameraDeviceUniqueId(1), name: "Scope" }]);
+  expect(layer.dinoLiteGetAmr!()).toBe(0);
+  await layer.dinoLiteSelectDeviceAsync!(0);
+  expect(layer.dinoLiteGetAmr!()).toBe(50);
+  expect(layer.dinoLiteGetFovx!(0, 50, 1280)).toBeCloseTo(7.824);
 });
 
 test("silence is no failure, and a failed frame is one that counts", async () => {

@@ -75,6 +75,7 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
   };
 
   return {
+    ...backend.vendor,
     ...openRecorder(() => [...open.values()].at(-1)?.camera.frames, fail),
 
     RESULT_NO: api.RESULT_NO,

@@ -1,7 +1,8 @@
 import type { DeviceFormat, StreamFormat } from "../api.ts";
-import type { Backend, CameraDevice, ImageControls } from "../backend.ts";
+import type { Backend, ImageControls } from "../backend.ts";
 import type { CameraOutput } from "../capture/open-camera.ts";
 import { activeEvent, type SimulatedDevice, type SimulationScript } from "./script.ts";
+import { type MagnifyingDevice, simulatedDinoLite } from "./simulated-dino-lite.ts";
 
 const STREAMS: Record<string, StreamFormat> = {
   NV12: "nv12",
@@ -16,16 +17,18 @@ const STREAMS: Record<string, StreamFormat> = {
 export function simulatedBackend(script: SimulationScript, platformName: string): Backend {
   const name = script.backend ?? platformName;
   const devices = script.devices.map((device) => new SimulatedMicroscope(device, name));
+  const scan = () => devices.filter((device) => device.connected);
   return {
     name,
     path: "",
     authorized: script.permission === "authorized",
     decodesJpeg: script.turboJpeg,
-    scan: () => devices.filter((device) => device.connected),
+    scan,
+    vendor: simulatedDinoLite(scan),
   };
 }
 
-class SimulatedMicroscope implements CameraDevice {
+class SimulatedMicroscope implements MagnifyingDevice {
   readonly uniqueId: string;
   readonly modelId: string;
   readonly name: string;

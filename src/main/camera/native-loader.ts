@@ -51,8 +51,20 @@ const LIBRARY_NAMES: Record<Library, { win32?: string[]; darwin?: string[]; linu
 
 const ARCHITECTURE_FOLDERS: Record<string, string> = { ia32: "x86", arm64: "arm64" };
 
+/** `name` is how messages call the backend's library. */
+const BACKENDS = {
+  win32: { library: "cdshow", name: "cdshow", backend: "directshow" },
+  darwin: { library: "videocapture", name: "videocapture", backend: "avfoundation" },
+  linux: { library: "linux", name: "linux", backend: "linux-v4l2" },
+  forced: { library: "linux", name: "cnokhwa", backend: "cnokhwa" },
+} as const;
+
+function systemOf(platform: string): "win32" | "darwin" | "linux" {
+  return platform === "win32" || platform === "darwin" ? platform : "linux";
+}
+
 export function namesForLibrary(library: Library, platform: string = process.platform): string[] {
-  return LIBRARY_NAMES[library][platform === "win32" || platform === "darwin" ? platform : "linux"] ?? [];
+  return LIBRARY_NAMES[library][systemOf(platform)] ?? [];
 }
 
 /** Links are followed first: one that leads out of the root does not count as inside. */
@@ -128,40 +140,29 @@ export function loadNativeStack(
   const find = (library: Library) => resolveLibraryPath(namesForLibrary(library, platform), nativeDirs, root);
   const lastError = () => safeString(addon.getLastError?.());
 
+  // In an installed Windows copy an empty path would let a search leave the installation.
+  const findOrName = (library: Library, name: string) =>
+    find(library) || (program.installed && platform === "win32" ? join(nativeDirs[0]!, name) : "");
+
   const forced = isForceCnokhwaRequested(platform);
-  const library = forced
-    ? "linux"
-    : platform === "win32"
-      ? "cdshow"
-      : platform === "darwin"
-        ? "videocapture"
-        : "linux";
-  const name = forced ? "cnokhwa" : library;
-  const found = find(library);
-  // In an installed Windows copy an empty path would let the search leave the installation.
-  const backendPath =
-    found || (program.installed && platform === "win32" && !forced ? join(nativeDirs[0]!, "cdshow.dll") : "");
+  const { library, name, backend } = BACKENDS[forced ? "forced" : systemOf(platform)];
   const { preferredPath, fallbackPath, forceCnokhwa } = buildCameraBackendLoadArguments(
     platform,
     forced,
-    backendPath,
+    forced ? find(library) : findOrName(library, "cdshow.dll"),
     find("linux"),
   );
   if (!addon.loadCameraBackend(preferredPath, fallbackPath, forceCnokhwa)) {
     const reason = lastError() || "Unknown camera backend load error";
     throw new Error(`Failed to load camera backend (${name}): ${reason}`);
   }
-
-  const standardBackend = { cdshow: "directshow", videocapture: "avfoundation", linux: "linux-v4l2" }[
-    library
-  ];
-  const cameraBackend = addon.cameraBackend?.() || (forced ? "cnokhwa" : standardBackend);
+  const cameraBackend = addon.cameraBackend?.() || backend;
   const cameraInitResult = addon.cameraInitialize();
   if (!(Number.isFinite(cameraInitResult) && cameraInitResult >= 0)) {
     const reason = lastError() || `code ${cameraInitResult}`;
     throw new Error(`Failed to initialize camera backend (${cameraBackend}): ${reason}`);
   }
-  const cameraBackendPath = addon.cameraLoadPath?.() || found;
+  const cameraBackendPath = addon.cameraLoadPath?.() || find(library);
 
   const offer = (loader: OptionalLoader, key: Library, carriedByLayer = false) => {
     const path = find(key);
@@ -193,7 +194,7 @@ export function loadNativeStack(
       gscopeInitResult: null,
       capillaroscopeInitResult: null,
       dinoLite: offer("loadDinoLite", "dinolite"),
-      dinoLiteDnxPath: find("dinolite-dnx"),
+      dinoLiteDnxPath: findOrName("dinolite-dnx", "DNX.dll"),
       gscope: offer("loadGScope", "gscope"),
       capillaroscope: offer("loadCapillaroscope", "capillaroscope"),
     },

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import * as fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { finishMp4 } from "./finish-mp4.ts";
 
 const disk = vi.hoisted(() => ({ stepsLeft: Number.POSITIVE_INFINITY }));
@@ -24,44 +24,46 @@ vi.mock("node:fs", async (original) => {
 
 const folder = fs.mkdtempSync(join(tmpdir(), "finish-mp4-"));
 const path = join(folder, "take.mp4");
-afterAll(() => fs.rmSync(folder, { recursive: true }));
+const fragmented = join(folder, "fragmented.mp4");
+let pictures: string[];
 
-beforeEach(() => {
-  disk.stepsLeft = Number.POSITIVE_INFINITY;
+beforeAll(() => {
   execFileSync("ffmpeg", [
     ...["-v", "error", "-f", "lavfi", "-i", "testsrc2=size=64x64:rate=10:duration=3"],
     ...["-c:v", "libx264", "-preset", "superfast", "-bf", "0", "-g", "10", "-pix_fmt", "yuv420p"],
     ...["-video_track_timescale", "10000000", "-movflags", "+empty_moov+default_base_moof+frag_keyframe"],
-    ...["-y", path],
+    fragmented,
   ]);
+  fs.copyFileSync(fragmented, path);
+  pictures = decodedPictures();
 });
+beforeEach(() => {
+  disk.stepsLeft = Number.POSITIVE_INFINITY;
+  fs.copyFileSync(fragmented, path);
+});
+afterAll(() => fs.rmSync(folder, { recursive: true }));
 
-function decodedPictures(): string {
+function decodedPictures(): string[] {
   const args = ["-v", "error", "-xerror", "-i", path, "-fps_mode", "passthrough", "-f", "framemd5", "pipe:1"];
   // Times stay out of it: a fragmented file does not say how long its last picture stands.
-  return execFileSync("ffmpeg", args, { encoding: "utf8" })
-    .match(/\w{32}$/gm)!
-    .join("\n");
+  return execFileSync("ffmpeg", args, { encoding: "utf8" }).match(/\w{32}$/gm) ?? [];
 }
 
 test("the finished file holds the same pictures", () => {
-  const before = decodedPictures();
   expect(finishMp4(path, 10)).toEqual({ frames: 30, durationMs: 2900 });
-  expect(decodedPictures()).toBe(before);
+  expect(decodedPictures()).toEqual(pictures);
 });
 
 test.each([0, 1, 2, 3, 4])("it plays when the disk refuses after %i steps", (steps) => {
-  const before = decodedPictures();
   disk.stepsLeft = steps;
   expect(finishMp4(path, 10)).toMatchObject({ frames: 30, failure: new Error("No space left on device") });
-  expect(decodedPictures()).toBe(before);
+  expect(decodedPictures()).toEqual(pictures);
 });
 
 test("a fragment that was cut off is left out", () => {
-  const pictures = decodedPictures().split("\n");
   fs.truncateSync(path, fs.readFileSync(path).lastIndexOf("moof") + 1000);
   expect(finishMp4(path, 10)).toMatchObject({ frames: 20 });
-  expect(decodedPictures().split("\n")).toEqual(pictures.slice(0, 20));
+  expect(decodedPictures()).toEqual(pictures.slice(0, 20));
   fs.truncateSync(path, 20);
   expect(finishMp4(path, 10)).toEqual({ frames: 0, durationMs: 0 });
 });

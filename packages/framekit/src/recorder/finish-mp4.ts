@@ -23,8 +23,8 @@ interface Chunk {
 
 /**
  * Turns the fragments that an encoder has written so far into an ordinary MP4, in place and in a time that does
- * not grow with the pictures: an index of all frames goes behind them, and then the first 16 bytes of the old
- * one turn everything in between into one block of media data. A fragment that is cut off is left out.
+ * not grow with the pictures: an index of all frames goes behind them, and then a new head turns everything in
+ * between, the old index included, into one block of media data. A fragment that is cut off is left out.
  *
  * Wherever this is interrupted, and also when the disk is full, the file plays.
  */
@@ -39,17 +39,18 @@ export function finishMp4(path: string, frameRate: number): FinishedVideo {
       frames: samples.length,
       durationMs: ((last.time - samples[0]!.time) * 1000) / TICKS_PER_SECOND,
     };
-    const fragmentedHead = read(file, index.start, 16);
+    const head = ordinaryHead(end);
+    const fragmentedHead = read(file, 0, head.length);
     try {
       ftruncateSync(file, end);
-      writeAll(file, ordinaryIndex(index.data, samples, chunks, TICKS_PER_SECOND / frameRate), end);
+      writeAll(file, ordinaryIndex(index, samples, chunks, TICKS_PER_SECOND / frameRate), end);
       // The new index has to be on the disk before the old one goes.
       fsyncSync(file);
-      writeAll(file, mediaHead(end - index.start), index.start);
+      writeAll(file, head, 0);
       fsyncSync(file);
       return video;
     } catch (failure) {
-      writeAll(file, fragmentedHead, index.start);
+      writeAll(file, fragmentedHead, 0);
       ftruncateSync(file, end);
       return { ...video, failure: failure as Error };
     }
@@ -58,19 +59,19 @@ export function finishMp4(path: string, frameRate: number): FinishedVideo {
   }
 }
 
-function mediaHead(size: number): Buffer {
-  const head = Buffer.alloc(16);
-  head.writeUInt32BE(1, 0);
-  head.write("mdat", 4, "latin1");
-  head.writeBigUInt64BE(BigInt(size), 8);
-  return head;
+/** The first bytes of a file whose pictures end at `end`. Fragmented files name younger brands that few players know. */
+function ordinaryHead(end: number): Buffer {
+  const brands = box("ftyp", Buffer.from("isom\0\0\x02\0isomiso2avc1mp41", "latin1"));
+  const media = Buffer.from("\0\0\0\x01mdat\0\0\0\0\0\0\0\0", "latin1");
+  media.writeBigUInt64BE(BigInt(end - brands.length), 8);
+  return Buffer.concat([brands, media]);
 }
 
 function readFragments(file: number) {
   const fileSize = fstatSync(file).size;
   const samples: Sample[] = [];
   const chunks: Chunk[] = [];
-  let index: { start: number; data: Buffer } | undefined;
+  let index: Buffer | undefined;
   let end = 0;
   let fragment: { start: number; data: Buffer } | undefined;
   for (let at = 0; at + 8 <= fileSize; ) {
@@ -78,7 +79,7 @@ function readFragments(file: number) {
     const size = head.readUInt32BE(0);
     const type = head.toString("latin1", 4);
     if (size < 8 || at + size > fileSize) break;
-    if (type === "moov") index = { start: at, data: read(file, at + 8, size - 8) };
+    if (type === "moov") index = read(file, at + 8, size - 8);
     if (type === "moof") fragment = { start: at, data: read(file, at + 8, size - 8) };
     at += size;
     // A fragment counts once its pictures are there, too.

@@ -57,8 +57,7 @@ class Take {
     // Should the program end during a take, the encoder sees the end of its input and completes the file.
     this.#worker.unref();
     this.#worker.on("error", (error) => this.#signal.ended(RESULT_IO, String(error)));
-    if (!this.#signal.waitOpened(STARTING_MS))
-      this.#signal.ended(RESULT_IO, "The video encoder did not start");
+    if (!this.#signal.waitOpened(STARTING_MS)) this.#giveUp("The video encoder did not start");
   }
 
   get hasEnded(): boolean {
@@ -106,7 +105,11 @@ class Take {
     this.#collected = true;
     if (!this.hasEnded) this.#worker.postMessage("stop");
     if (this.#signal.waitEnded(FINISHING_MS)) return this.#signal.code;
-    this.#signal.ended(RESULT_IO, "The video encoder did not finish the file in time");
+    return this.#giveUp("The video encoder did not finish the file in time");
+  }
+
+  #giveUp(reason: string): number {
+    this.#signal.ended(RESULT_IO, reason);
     void this.#worker.terminate();
     return RESULT_IO;
   }

@@ -38,7 +38,11 @@ async function dependencyNotices() {
 export async function buildPage(common) {
   await build({
     ...common,
-    entryPoints: { page: join(source, "main.ts"), bridge: join(source, "bridge/bridge.ts") },
+    entryPoints: {
+      page: join(source, "main.ts"),
+      bridge: join(source, "bridge/bridge.ts"),
+      dialog: join(root, "packages/shell/src/page/dialog/dialog.ts"),
+    },
     outdir: target,
     platform: "browser",
     format: "iife",

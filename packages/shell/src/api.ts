@@ -1,6 +1,9 @@
 // What the program may ask of the desktop shell. Everything else in this package is how it is done.
 import type { EventEmitter } from "node:events";
 import type { Protocol } from "devtools-protocol";
+import type { FileQuestion, MessageQuestion } from "./page/dialog/questions.ts";
+
+export type { FileQuestion, MessageQuestion } from "./page/dialog/questions.ts";
 
 export interface ShellOptions {
   /** The program's name as people read it; window titles and dialogs begin with it. */
@@ -133,6 +136,7 @@ export interface WindowOptions {
 export interface WindowEvents {
   /** The page has painted for the first time since the window was opened. */
   "ready-to-show": [];
+  focus: [];
   minimize: [];
   restore: [];
   close: [event: Cancellable];
@@ -214,31 +218,19 @@ export interface Port extends EventEmitter<PortEvents> {
   readonly closed: boolean;
 }
 
-export interface MessageBox {
+export interface MessageBox extends MessageQuestion {
+  /** When the user turns to this window, the box comes to the front again. */
   parent?: ShellWindow;
-  type?: "info" | "warning" | "error" | "question";
-  title?: string;
-  message: string;
-  detail?: string;
-  buttons: string[];
-  defaultButton?: number;
-  /** What Escape and closing the box answer. Without it, the last button. */
-  cancelButton?: number;
 }
 
-export interface FilePicker {
+export interface FilePicker extends FileQuestion {
   parent?: ShellWindow;
-  title?: string;
-  /** A folder to start in, or for saving a whole path to suggest. */
-  startPath?: string;
-  /** The word on the button that agrees. */
-  confirm?: string;
-  /** Extensions without the dot; "*" for all. */
-  filters?: { name: string; extensions: string[] }[];
 }
 
 /** All of them work before the first window exists. */
 export interface Dialogs {
+  /** What file pickers speak; the system's language until it is set. */
+  language: string;
   /** The index of the pressed button. */
   message(box: MessageBox): Promise<number>;
   /** Tells of a failure; also when the browser itself cannot start. */

@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Addresses } from "./addresses.ts";
 import type {
@@ -20,18 +21,18 @@ import type {
 import { findBrowser } from "./browser/find.ts";
 import { BrowserHost } from "./browser/host.ts";
 import { Decision } from "./cancellable.ts";
-import { type Answer, type Question, ShellDialogs } from "./dialogs/dialogs.ts";
+import { askInWindow } from "./dialogs/dialog-window.ts";
+import { ShellDialogs } from "./dialogs/dialogs.ts";
 import { ScriptedAnswers } from "./dialogs/scripted-answers.ts";
 import { findFolders } from "./folders.ts";
 import { claimInstance } from "./instance.ts";
 import { PageNetwork } from "./network.ts";
 import { openExternal, openPath } from "./open.ts";
-import type { FromPage, ToPage } from "./page/wire.ts";
+import type { Answer, Question, Words } from "./page/dialog/questions.ts";
 import { PortServer } from "./ports.ts";
+import { Requests } from "./requests.ts";
 import { Service } from "./service.ts";
 import { BrowserWindow } from "./window.ts";
-
-type Listener = (sender: Sender, payload: unknown) => void;
 
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
@@ -52,9 +53,10 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   readonly openExternal = openExternal;
   readonly openPath = openPath;
   readonly #addresses: Addresses;
-  readonly #handlers = new Map<string, RequestHandler>();
-  readonly #listeners = new Map<string, Listener>();
+  readonly #requests = new Requests();
   readonly #windows = new Set<BrowserWindow>();
+  /** Not counted among the program's windows: the last of those may close while a question is open. */
+  readonly #dialogWindows = new Set<BrowserWindow>();
   readonly #services = new Set<Service>();
   #running: Running | null = null;
   #releaseInstance: (() => void) | null = null;
@@ -70,7 +72,8 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.network = new PageNetwork(this.#addresses);
     const answers = this.installed ? undefined : process.env.ORBELLE_DIALOG_ANSWERS;
     this.dialogs = new ShellDialogs(
-      (question) => this.#ask(question),
+      this.locale,
+      (question, words, parent) => this.#ask(question, words, parent),
       answers ? new ScriptedAnswers(answers) : null,
     );
   }
@@ -118,20 +121,13 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.network.portOrigin = ports.origin;
     this.network.allowsDocument = (frameId, address) =>
       this.#addresses.isOwn(address) ||
-      ![...this.#windows].some(({ contents }) => contents.topFrameId === frameId);
+      !this.#everyWindow().some(({ contents }) => contents.topFrameId === frameId);
     this.#running = { host, ports };
     for (const signal of SIGNALS) process.on(signal, this.#onSignal);
   }
 
   openWindow(options: WindowOptions): ShellWindow {
-    if (!this.#running) throw new Error("Windows need a started shell");
-    const { host, ports } = this.#running;
-    const window = new BrowserWindow(host, options, {
-      addresses: this.#addresses,
-      ports,
-      receive: (sender, message, answer) => this.#receive(window, sender, message, answer),
-      openDevTools: (targetId) => host.browser?.tell("Target.openDevTools", { targetId }),
-    });
+    const window = this.#createWindow(options, this.#requests);
     this.#windows.add(window);
     window.once("closed", () => {
       this.#windows.delete(window);
@@ -145,11 +141,11 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   handle(channel: string, handler: RequestHandler): void {
-    this.#handlers.set(channel, handler);
+    this.#requests.handle(channel, handler);
   }
 
-  listen(channel: string, listener: Listener): void {
-    this.#listeners.set(channel, listener);
+  listen(channel: string, listener: (sender: Sender, payload: unknown) => void): void {
+    this.#requests.listen(channel, listener);
   }
 
   startService(file: string, options: ServiceOptions = {}): ServiceProcess {
@@ -157,7 +153,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.#services.add(service);
     service.once("exit", (code) => {
       this.#services.delete(service);
-      const reason = code === 0 ? "clean-exit" : code === null ? "killed" : "abnormal-exit";
+      const reason = code === null ? "killed" : exitReason(code);
       const name = options.name ?? null;
       this.emit("process-gone", { type: "utility", reason, exitCode: code, serviceName: name, name });
     });
@@ -193,7 +189,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   async #stop(): Promise<void> {
-    for (const window of this.#windows) window.destroy();
+    for (const window of this.#everyWindow()) window.destroy();
     for (const service of this.#services) service.kill();
     for (const signal of SIGNALS) process.off(signal, this.#onSignal);
     this.#running?.ports.stop();
@@ -202,62 +198,48 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.#releaseInstance?.();
   }
 
-  async #ask(_question: Question): Promise<Answer> {
-    return null;
-  }
-
   readonly #onSignal = () => this.quit();
 
-  #receive(
-    window: BrowserWindow,
-    sender: Sender,
-    message: FromPage,
-    answer: (message: ToPage) => void,
-  ): void {
-    switch (message.kind) {
-      case "command":
-        window.emit("command", message.name);
-        return;
-      case "window-changed":
-        window.refresh().catch(() => {
-          // The window has closed meanwhile.
-        });
-        return;
-      case "send":
-        this.#listeners.get(message.channel)?.(sender, message.payload);
-        return;
-      case "invoke":
-        void this.#invoke(sender, message, answer);
-    }
+  #everyWindow(): BrowserWindow[] {
+    return [...this.#windows, ...this.#dialogWindows];
   }
 
-  async #invoke(
-    sender: Sender,
-    { id, channel, payload }: Extract<FromPage, { kind: "invoke" }>,
-    answer: (message: ToPage) => void,
-  ): Promise<void> {
-    try {
-      const handler = this.#handlers.get(channel);
-      if (!handler) throw new Error(`Nothing answers "${channel}"`);
-      answer({ kind: "answer", id, value: await handler(sender, payload) });
-    } catch (error) {
-      const { name, message } = error instanceof Error ? error : new Error(String(error));
-      answer({ kind: "failure", id, name, message });
-    }
+  #createWindow(options: WindowOptions, requests: Requests): BrowserWindow {
+    if (!this.#running) throw new Error("Windows need a started shell");
+    const { host, ports } = this.#running;
+    return new BrowserWindow(host, options, {
+      addresses: this.#addresses,
+      ports,
+      receive: requests.receive,
+      openDevTools: (targetId) => host.browser?.tell("Target.openDevTools", { targetId }),
+    });
+  }
+
+  async #ask(question: Question, words: Words, parent: ShellWindow | undefined): Promise<Answer> {
+    // Nobody sits in front of a program without a screen.
+    if (!this.#running || isHeadless()) return null;
+    const bridge = await readFile(join(this.folders.application, "dist/page/dialog.js"), "utf8");
+    const title = (question.kind === "message" ? question.box.title : question.picker.title) ?? this.name;
+    return askInWindow(question, title, words, (size, requests) => {
+      const window = this.#createWindow({ ...size, title, bridge, background: "#272727" }, requests);
+      const bringBack = () => window.focus();
+      parent?.on("focus", bringBack);
+      this.#dialogWindows.add(window);
+      window.once("closed", () => {
+        parent?.off("focus", bringBack);
+        this.#dialogWindows.delete(window);
+      });
+      return window;
+    });
   }
 
   #browserEnded(code: number | null, signal: NodeJS.Signals | null): void {
     if (this.#stopping !== null) return;
-    const reason =
-      signal === null
-        ? exitReason(code)
-        : signal === "SIGKILL" || signal === "SIGTERM"
-          ? "killed"
-          : "crashed";
+    const reason = signal ? signalReason(signal) : exitReason(code);
     if (reason !== "clean-exit") {
       this.emit("process-gone", { type: "browser", reason, exitCode: code, serviceName: null, name: null });
     }
-    for (const window of this.#windows) window.lost(reason, code);
+    for (const window of this.#everyWindow()) window.lost(reason, code);
   }
 
   #pageCrashed(targetId: string, status: string, code: number): void {
@@ -266,7 +248,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       : status.includes("oom")
         ? "oom"
         : "crashed";
-    for (const { contents } of this.#windows) {
+    for (const { contents } of this.#everyWindow()) {
       if (contents.topFrameId === targetId) contents.crashed(reason, code);
     }
   }
@@ -274,6 +256,10 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
 
 function exitReason(code: number | null): GoneReason {
   return code === 0 ? "clean-exit" : code === null ? "launch-failed" : "abnormal-exit";
+}
+
+function signalReason(signal: NodeJS.Signals): GoneReason {
+  return signal === "SIGKILL" || signal === "SIGTERM" ? "killed" : "crashed";
 }
 
 /** Asked for, or because there is no screen to show windows on. */

@@ -21,6 +21,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   #released = false;
   /** While the program replaces the page, the browser's question whether to leave it is for nobody. */
   #loads = 0;
+  /** Where the page itself wants to go; the same question then is not about closing. */
+  #destination = "";
   #document = "";
   #painted = false;
   #finished = new EventEmitter<Record<string, []>>();
@@ -30,7 +32,15 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.#host = host;
     this.#options = options;
     this.#parts = parts;
-    this.contents = new Contents(parts);
+    this.contents = new Contents({
+      ...parts,
+      receive: (sender, message, answer) => {
+        if (message.kind === "command") this.emit("command", message.name);
+        else if (message.kind === "focus") this.emit("focus");
+        else if (message.kind === "window-changed") this.#refresh().catch(() => {});
+        else parts.receive(sender, message, answer);
+      },
+    });
   }
 
   get closed(): boolean {
@@ -98,6 +108,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     else this.#end();
   }
 
+  resize(width: number, height: number): void {
+    void this.#setBounds({ width, height });
+  }
+
   /** The whole browser has ended, and this window with it. */
   lost(reason: GoneReason, exitCode: number | null): void {
     if (this.#closed) return;
@@ -109,7 +123,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 
   /** Asks the browser how the window is now; it never tells by itself. */
-  async refresh(): Promise<void> {
+  async #refresh(): Promise<void> {
     const session = this.contents.session;
     if (!session || this.#windowId === null) return;
     const { bounds } = await session.send("Browser.getWindowForTarget");
@@ -133,10 +147,15 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       ground: `data:text/html,${encodeURIComponent(ground)}`,
       hidden,
     });
-    session.on("Page.lifecycleEvent", (event) => this.#lifecycle(event));
+    session.on("Page.lifecycleEvent", (event) => this.#lifecycle(session, event));
+    const leaving = (frameId: string, url: string) => {
+      if (frameId === targetId) this.#destination = url;
+    };
+    session.on("Page.frameRequestedNavigation", ({ frameId, url }) => leaving(frameId, url));
+    session.on("Page.frameStartedNavigating", ({ frameId, url }) => leaving(frameId, url));
+    session.on("Page.frameStoppedLoading", ({ frameId }) => leaving(frameId, ""));
     session.on("Page.javascriptDialogOpening", ({ type }) => {
-      const leave = this.#released || this.#loads > 0 || (type === "beforeunload" && this.#mayClose());
-      session.tell("Page.handleJavaScriptDialog", { accept: leave });
+      session.tell("Page.handleJavaScriptDialog", { accept: type !== "beforeunload" || this.#mayLeave() });
     });
     session.once("detached", (lost) => {
       if (!lost) this.#end();
@@ -180,12 +199,23 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     // The browser minimizes and maximizes only what is normal.
     if (before !== "normal" && windowState !== "normal") void this.#setBounds({ windowState: "normal" });
     if (this.#windowId === null) this.#state = windowState;
-    else void this.#setBounds({ windowState }).then(() => this.refresh());
+    else void this.#setBounds({ windowState }).then(() => this.#refresh());
   }
 
   async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
     if (this.#windowId === null) return;
     await this.contents.session?.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
+  }
+
+  #mayLeave(): boolean {
+    const destination = this.#destination;
+    this.#destination = "";
+    if (this.#released || this.#loads > 0) return true;
+    if (!destination) return this.#mayClose();
+    const { addresses } = this.#parts;
+    // The browser does not know the program's own scheme, but the shell does.
+    if (addresses.toBrowser(destination) !== destination) this.load(destination).catch(() => {});
+    return addresses.fromBrowser(destination) !== destination;
   }
 
   #mayClose(): boolean {
@@ -195,9 +225,11 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     return this.#released;
   }
 
-  #lifecycle({ frameId, loaderId, name }: Protocol.Page.LifecycleEventEvent): void {
+  #lifecycle(session: ProtocolSession, { frameId, loaderId, name }: Protocol.Page.LifecycleEventEvent): void {
     if (frameId !== this.contents.topFrameId) return;
     if (name === "load") {
+      // The browser closes a page that nobody has touched without asking first.
+      session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
       this.#document = loaderId;
       this.#finished.emit(loaderId);
     }

@@ -68,10 +68,15 @@ const SWITCHES = [
   "--disable-domain-reliability",
   "--disable-client-side-phishing-detection",
   "--disable-extensions",
+  // It writes into the home folder of the user's own browser.
+  "--disable-breakpad",
+  "--disable-crash-reporter",
   "--disable-search-engine-choice-screen",
   // Its own key ring would ask for a password at the first start.
   "--password-store=basic",
   "--use-mock-keychain",
+  // Else a new window is white until its page has painted.
+  "--force-dark-mode",
   // The live picture goes on while another window covers it.
   "--disable-backgrounding-occluded-windows",
   "--autoplay-policy=no-user-gesture-required",

@@ -1,25 +1,22 @@
-import type { Dialogs, FilePicker, MessageBox } from "../api.ts";
+import type { Dialogs, FilePicker, MessageBox, ShellWindow } from "../api.ts";
+import type { Answer, Question, Words } from "../page/dialog/questions.ts";
 import type { ScriptedAnswers } from "./scripted-answers.ts";
+import { wordsFor } from "./words.ts";
 
-export type Question =
-  | { kind: "message"; box: Omit<MessageBox, "parent"> }
-  | { kind: "open-file" | "open-folder" | "save-file"; picker: Omit<FilePicker, "parent"> };
-
-/** The index of a button, a path, or null for a question that was closed. */
-export type Answer = number | string | null;
-
-export type Asker = (question: Question) => Promise<Answer>;
+export type Asker = (question: Question, words: Words, parent?: ShellWindow) => Promise<Answer>;
 
 export class ShellDialogs implements Dialogs {
+  language: string;
   readonly #ask: Asker;
 
   /** Scripted answers take the place of the person in front of the screen. */
-  constructor(ask: Asker, scripted: ScriptedAnswers | null) {
+  constructor(language: string, ask: Asker, scripted: ScriptedAnswers | null) {
+    this.language = language;
     this.#ask = scripted ? async ({ kind }) => scripted.next(kind === "message") : ask;
   }
 
-  async message({ parent: _parent, ...box }: MessageBox): Promise<number> {
-    const answer = await this.#ask({ kind: "message", box });
+  async message({ parent, ...box }: MessageBox): Promise<number> {
+    const answer = await this.#ask({ kind: "message", box }, wordsFor(this.language), parent);
     return typeof answer === "number" && answer in box.buttons
       ? answer
       : (box.cancelButton ?? box.buttons.length - 1);
@@ -44,9 +41,9 @@ export class ShellDialogs implements Dialogs {
 
   async #pick(
     kind: "open-file" | "open-folder" | "save-file",
-    { parent: _parent, ...picker }: FilePicker,
+    { parent, ...picker }: FilePicker,
   ): Promise<string | null> {
-    const answer = await this.#ask({ kind, picker });
+    const answer = await this.#ask({ kind, picker }, wordsFor(this.language), parent);
     return typeof answer === "string" ? answer : null;
   }
 }

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import type { Answer } from "./dialogs.ts";
+import type { Answer } from "../page/dialog/questions.ts";
 
 interface Line {
   button?: number;

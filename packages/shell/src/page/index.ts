@@ -67,6 +67,7 @@ export function connectToMain(): MainConnection {
   keepBrowserQuiet((name) => post({ kind: "command", name }));
   const tellChange = () => post({ kind: "window-changed" });
   document.addEventListener("visibilitychange", tellChange);
+  addEventListener("focus", () => post({ kind: "focus" }));
   let settled = 0;
   addEventListener("resize", () => {
     clearTimeout(settled);

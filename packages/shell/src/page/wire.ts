@@ -4,7 +4,8 @@ export type FromPage =
   | { kind: "invoke"; id: number; channel: string; payload?: unknown }
   | { kind: "send"; channel: string; payload?: unknown }
   | { kind: "command"; name: string }
-  | { kind: "window-changed" };
+  | { kind: "window-changed" }
+  | { kind: "focus" };
 
 export type ToPage =
   | { kind: "answer"; id: number; value?: unknown }

@@ -1,0 +1,58 @@
+import { existsSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { Answer, FileQuestion, Question, Words } from "../page/dialog/questions.ts";
+import { Requests } from "../requests.ts";
+import type { BrowserWindow } from "../window.ts";
+import { isFolder, makeFolder, startFolder, viewFolder, withExtension } from "./folder-view.ts";
+
+const MESSAGE_SIZE = { width: 520, height: 220 };
+const PICKER_SIZE = { width: 760, height: 560 };
+
+/** Shows a question in a window of its own. Closing the window is an answer too. */
+export async function askInWindow(
+  question: Question,
+  title: string,
+  words: Words,
+  createWindow: (size: { width: number; height: number }, requests: Requests) => BrowserWindow,
+): Promise<Answer> {
+  const requests = new Requests();
+  const window = createWindow(question.kind === "message" ? MESSAGE_SIZE : PICKER_SIZE, requests);
+  let answered: Answer = null;
+  requests.handle("question", () => ({ question, title, words }));
+  requests.listen("answer", (_sender, answer) => {
+    answered = answer as Answer;
+    window.destroy();
+  });
+  requests.listen("fit", (_sender, height) => window.resize(MESSAGE_SIZE.width, height as number));
+  if (question.kind !== "message") answerPicker(requests, question.kind, question.picker);
+
+  const closed = new Promise<void>((resolve) => window.once("closed", resolve));
+  await Promise.race([closed, window.load("data:text/html,<!doctype html><meta charset=utf-8>")]);
+  await closed;
+  return answered;
+}
+
+function answerPicker(
+  requests: Requests,
+  kind: Exclude<Question["kind"], "message">,
+  { startPath, filters = [] }: FileQuestion,
+): void {
+  const saving = kind === "save-file";
+  requests.handle("start", async () => ({
+    folder: await startFolder(startPath, saving),
+    name: saving && startPath && !(await isFolder(startPath)) ? basename(startPath) : "",
+  }));
+  requests.handle("view-folder", (_sender, payload) => {
+    const { folder, filter } = payload as { folder: string; filter: number };
+    return viewFolder(folder, filters[Math.max(filter, 0)]?.extensions ?? [], kind === "open-folder");
+  });
+  requests.handle("make-folder", (_sender, payload) => {
+    const { folder, name } = payload as { folder: string; name: string };
+    return makeFolder(folder, name);
+  });
+  requests.handle("save-target", (_sender, payload) => {
+    const { folder, name } = payload as { folder: string; name: string };
+    const path = withExtension(join(folder, name), filters);
+    return { path, exists: existsSync(path) };
+  });
+}

@@ -1,0 +1,62 @@
+import { mkdir, readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join, parse, resolve } from "node:path";
+import type { FileQuestion, FolderView } from "../page/dialog/questions.ts";
+
+/** The folder to begin in: the wished one, or the nearest one above it that exists. */
+export async function startFolder(startPath: string | undefined, saving: boolean): Promise<string> {
+  if (!startPath) return homedir();
+  let folder = resolve(startPath);
+  if (saving && !(await isFolder(folder))) folder = dirname(folder);
+  while (!(await isFolder(folder)) && dirname(folder) !== folder) folder = dirname(folder);
+  return folder;
+}
+
+/** What can be chosen or entered in a folder: folders first, hidden files left out. */
+export async function viewFolder(path: string, filter: string[], foldersOnly: boolean): Promise<FolderView> {
+  const folder = resolve(path);
+  const found = await readdir(folder, { withFileTypes: true });
+  const entries = await Promise.all(
+    found
+      .filter(({ name }) => !name.startsWith("."))
+      .map(async (entry) => {
+        const entryPath = join(folder, entry.name);
+        const isDirectory = entry.isSymbolicLink() ? await isFolder(entryPath) : entry.isDirectory();
+        return { name: entry.name, path: entryPath, folder: isDirectory };
+      }),
+  );
+  return {
+    path: folder,
+    parent: parse(folder).root === folder ? null : dirname(folder),
+    entries: entries
+      .filter((entry) => entry.folder || (!foldersOnly && matches(entry.name, filter)))
+      .sort((a, b) => Number(b.folder) - Number(a.folder) || byName.compare(a.name, b.name)),
+  };
+}
+
+export async function makeFolder(parent: string, name: string): Promise<string> {
+  const path = join(parent, name);
+  // A name is one step down, never a way to somewhere else.
+  if (dirname(path) !== resolve(parent)) throw new Error(`"${name}" cannot be the name of a folder`);
+  await mkdir(path);
+  return path;
+}
+
+export async function isFolder(path: string): Promise<boolean> {
+  return (await stat(path).catch(() => null))?.isDirectory() ?? false;
+}
+
+/** A name for a new file ends as the first filter says, unless it ends as any of them allows. */
+export function withExtension(path: string, filters: FileQuestion["filters"] = []): string {
+  const [first] = filters;
+  const wanted = first?.extensions[0];
+  if (!wanted || wanted === "*") return path;
+  return filters.some(({ extensions }) => matches(path, extensions)) ? path : `${path}.${wanted}`;
+}
+
+const byName = new Intl.Collator(undefined, { numeric: true });
+
+function matches(name: string, extensions: string[]): boolean {
+  if (!extensions.length || extensions.includes("*")) return true;
+  return extensions.some((extension) => name.toLowerCase().endsWith(`.${extension.toLowerCase()}`));
+}

@@ -1,0 +1,47 @@
+// The page of a message box or a file picker. It becomes a script of its own, dist/page/dialog.js.
+import { connectToMain } from "../index.ts";
+import { el } from "./element.ts";
+import { showFilePicker } from "./file-picker.ts";
+import type { Question, Words } from "./questions.ts";
+import { STYLE } from "./style.ts";
+
+const main = connectToMain();
+
+addEventListener("DOMContentLoaded", async () => {
+  const { question, title, words } = (await main.invoke("question")) as {
+    question: Question;
+    title: string;
+    words: Words;
+  };
+  document.title = title;
+  const answer = (value: number | string | null) => main.send("answer", value);
+  addEventListener("keydown", (event) => {
+    if (event.key === "Escape") answer(null);
+  });
+  document.head.append(el("style", {}, STYLE));
+  if (question.kind === "message") showMessage(question.box, answer);
+  else await showFilePicker(main, question, words, answer);
+});
+
+type Box = Extract<Question, { kind: "message" }>["box"];
+
+function showMessage(box: Box, answer: (button: number) => void): void {
+  const { type = "info", buttons, defaultButton = 0, cancelButton = buttons.length - 1 } = box;
+  const inOrder = buttons.map((label, index) =>
+    el("button", { className: index === defaultButton ? "main" : "", onclick: () => answer(index) }, label),
+  );
+  // The way out stands first, and the first offer last, where the hand ends up.
+  const [cancel] = inOrder.length > 1 ? inOrder.splice(cancelButton, 1) : [];
+  const footer = el("footer", {}, ...(cancel ? [cancel] : []), ...inOrder.reverse());
+  document.body.append(
+    el(
+      "main",
+      { className: "message", role: "alertdialog" },
+      el("span", { className: `sign ${type}`, ariaHidden: "true" }),
+      el("div", {}, el("h1", {}, box.message), el("p", {}, box.detail ?? "")),
+    ),
+    footer,
+  );
+  footer.querySelector<HTMLElement>(".main")?.focus();
+  main.send("fit", Math.ceil(document.body.getBoundingClientRect().height) + outerHeight - innerHeight);
+}

@@ -1,0 +1,157 @@
+import type { MainConnection } from "../index.ts";
+import { el } from "./element.ts";
+import type { FolderView, Question, Words } from "./questions.ts";
+
+type Picking = Exclude<Question, { kind: "message" }>;
+type Entry = FolderView["entries"][number];
+
+export async function showFilePicker(
+  main: MainConnection,
+  { kind, picker }: Picking,
+  words: Words,
+  answer: (path: string | null) => void,
+): Promise<void> {
+  const saving = kind === "save-file";
+  const filters = picker.filters ?? [];
+  let view: FolderView = { path: "", parent: null, entries: [] };
+  let selected: Entry | undefined;
+  let replaces = "";
+
+  const up = el("button", {
+    textContent: "↑",
+    ariaLabel: "..",
+    onclick: () => view.parent && enter(view.parent),
+  });
+  const path = el("input", { spellcheck: false, onchange: () => enter(path.value) });
+  const list = el("div", { className: "entries", tabIndex: 0, role: "listbox", ondblclick: () => open() });
+  list.dataset.empty = words.empty;
+  const name = el("input", { ariaLabel: words.name, spellcheck: false, oninput: () => refresh() });
+  const filter = el(
+    "select",
+    { onchange: () => enter(view.path) },
+    ...filters.map((f) => el("option", {}, f.name)),
+  );
+  const notice = el("div", { className: "notice", role: "status" });
+  const usual = { "open-file": words.open, "open-folder": words.choose, "save-file": words.save }[kind];
+  const confirm = el("button", { className: "main", onclick: () => agree() });
+  const newFolder = el("button", { textContent: words.newFolder, onclick: () => askFolderName() });
+
+  function refresh(): void {
+    replaces = "";
+    notice.textContent = "";
+    confirm.textContent = picker.confirm ?? usual;
+    confirm.disabled = saving ? !name.value.trim() : kind === "open-file" && !selected;
+    for (const row of list.children) row.ariaSelected = String(row.textContent === selected?.name);
+    list.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
+  }
+
+  function select(entry: Entry | undefined): void {
+    selected = entry;
+    if (saving && entry && !entry.folder) name.value = entry.name;
+    refresh();
+  }
+
+  async function enter(folder: string): Promise<void> {
+    try {
+      view = (await main.invoke("view-folder", { folder, filter: filter.selectedIndex })) as FolderView;
+      list.replaceChildren(
+        ...view.entries.map((entry) =>
+          el(
+            "div",
+            { className: entry.folder ? "folder" : "", role: "option", onclick: () => select(entry) },
+            entry.name,
+          ),
+        ),
+      );
+      select(undefined);
+    } catch (error) {
+      notice.textContent = (error as Error).message;
+    }
+    path.value = view.path;
+    up.disabled = !view.parent;
+  }
+
+  /** Enter and a double click go into a folder; the button chooses it, when a folder is what was asked for. */
+  async function open(): Promise<void> {
+    if (selected?.folder) await enter(selected.path);
+    else await agree();
+  }
+
+  async function agree(): Promise<void> {
+    if (selected?.folder && kind === "open-file") {
+      await enter(selected.path);
+    } else if (!saving) {
+      if (selected || kind === "open-folder") answer(selected?.path ?? view.path);
+    } else if (name.value.trim()) {
+      const target = (await main.invoke("save-target", { folder: view.path, name: name.value.trim() })) as {
+        path: string;
+        exists: boolean;
+      };
+      if (!target.exists || replaces === target.path) {
+        answer(target.path);
+        return;
+      }
+      replaces = target.path;
+      notice.textContent = `"${name.value.trim()}" ${words.exists}`;
+      confirm.textContent = words.replace;
+    }
+  }
+
+  function askFolderName(): void {
+    const input = el("input", { ariaLabel: words.newFolder, placeholder: words.newFolder });
+    input.onblur = () => input.remove();
+    input.onkeydown = async (event) => {
+      if (event.key !== "Enter") return;
+      event.stopPropagation();
+      try {
+        await enter(
+          (await main.invoke("make-folder", { folder: view.path, name: input.value.trim() })) as string,
+        );
+        list.focus();
+      } catch (error) {
+        notice.textContent = (error as Error).message;
+      }
+    };
+    newFolder.after(input);
+    input.focus();
+  }
+
+  list.onkeydown = (event) => {
+    const at = selected ? view.entries.indexOf(selected) : -1;
+    const last = view.entries.length - 1;
+    const steps: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: last };
+    const next = steps[event.key];
+    if (next !== undefined) select(view.entries[Math.min(Math.max(next, 0), last)]);
+    else if (event.key === "Enter") void open();
+    else if (event.key === "Backspace" && view.parent) void enter(view.parent);
+    else if (event.key.length === 1) {
+      const typed = event.key.toLowerCase();
+      const rest = [...view.entries.slice(at + 1), ...view.entries];
+      select(rest.find((entry) => entry.name.toLowerCase().startsWith(typed)) ?? selected);
+    } else return;
+    event.preventDefault();
+  };
+  name.onkeydown = (event) => {
+    if (event.key === "Enter") void agree();
+  };
+
+  document.body.className = "picker";
+  document.body.append(
+    el("div", { className: "row" }, up, path),
+    saving ? el("div", { className: "row" }, words.name, name) : "",
+    list,
+    notice,
+    el(
+      "footer",
+      {},
+      newFolder,
+      ...(filters.length > 1 ? [filter] : []),
+      el("button", { onclick: () => answer(null) }, words.cancel),
+      confirm,
+    ),
+  );
+  const start = (await main.invoke("start")) as { folder: string; name: string };
+  name.value = start.name;
+  await enter(start.folder);
+  (saving ? name : list).focus();
+}

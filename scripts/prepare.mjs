@@ -11,6 +11,7 @@ export const root = fileURLToPath(new URL("..", import.meta.url));
 const SYSTEM_TOOLS = [
   { commands: ["chromium", "google-chrome", "google-chrome-stable", "microsoft-edge"], package: "chromium" },
   { commands: ["ffmpeg"], package: "ffmpeg" },
+  { commands: ["v4l2-ctl"], package: "v4l-utils" },
 ];
 
 const onPath = (command) =>

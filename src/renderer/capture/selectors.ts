@@ -29,7 +29,9 @@ function selectorButton(code: string, name: string, count: number, active: boole
   button.append(label);
   button.dataset.code = code;
   button.title = name;
-  button.setAttribute("aria-label", `${name}: ${count}`);
+  // Whoever works by voice says what the button shows.
+  const spoken = code === "NONE" || name.includes(code) ? name : `${code} ${name}`;
+  button.setAttribute("aria-label", `${spoken}: ${count}`);
   button.setAttribute("aria-pressed", String(active));
   button.classList.toggle("active", active);
   if (count > 0) {

@@ -9,9 +9,9 @@ import {
   type CameraDescriptor,
   type IpcErrorDetails,
   type OrbelleDesktopAPI,
-} from "../src/shared/contract/index.ts";
+} from "../../src/shared/contract/index.ts";
 
-const folder = fileURLToPath(new URL("../dist/page", import.meta.url));
+const folder = fileURLToPath(new URL("../../dist/page", import.meta.url));
 const origin = "https://page.test";
 const contentTypes: Record<string, string> = {
   ".html": "text/html",
@@ -142,6 +142,8 @@ export async function openPage(
   options: { answers?: Answers; width?: number; height?: number } = {},
 ): Promise<OpenPage> {
   browser ??= await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  // One page at a time: an older one would go on painting.
+  await Promise.all(browser.contexts().map((context) => context.close()));
   const page = await browser.newPage({
     viewport: { width: options.width ?? 1520, height: options.height ?? 980 },
   });

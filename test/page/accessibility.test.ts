@@ -1,0 +1,58 @@
+import axe from "axe-core";
+import type { Page } from "playwright-core";
+import { afterAll, describe, expect, it } from "vitest";
+import { bootstrap, camera, closeBrowser, openPage } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+/** What an automatic check finds inside an element, without the hints of little weight. */
+async function seriousProblems(page: Page, selector: string) {
+  await page.evaluate(axe.source);
+  const found = await page.evaluate(
+    (within) =>
+      (globalThis as unknown as { axe: typeof axe }).axe.run(within, { resultTypes: ["violations"] }),
+    selector,
+  );
+  return found.violations
+    .filter(({ impact }) => impact === "serious" || impact === "critical")
+    .map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 120)).join(" | ")}`);
+}
+
+interface Overlay {
+  showModal?(): void;
+  close(): void;
+  classList: { toggle(name: string, force: boolean): void };
+}
+
+describe("an automatic accessibility check finds nothing serious", () => {
+  it("on the capture screen, with and without a camera", async () => {
+    const { page, emit } = await openPage({ answers: { bootstrap: { ...bootstrap, cameras: [camera] } } });
+    expect(await seriousProblems(page, "body")).toEqual([]);
+    const lost = {
+      cameraKey: camera.key,
+      sessionId: 1,
+      message: "Gone",
+      messageKey: "cameraStatusDisconnected",
+    };
+    await emit("onCameraStatus", { ...lost, state: "fatal" });
+    expect(await seriousProblems(page, "#previewHolder")).toEqual([]);
+  });
+
+  it("on any dialog or overlay", async () => {
+    const { page } = await openPage();
+    const ids = await page.locator("dialog, .overlay").evaluateAll((all) => all.map(({ id }) => id));
+    expect(ids).toHaveLength(14);
+    for (const id of ids) {
+      const toggle = (open: boolean) =>
+        page.locator(`#${id}`).evaluate((element, show) => {
+          const overlay = element as unknown as Overlay;
+          if (!overlay.showModal) overlay.classList.toggle("hidden", !show);
+          else if (show) overlay.showModal();
+          else overlay.close();
+        }, open);
+      await toggle(true);
+      expect(await seriousProblems(page, `#${id}`), id).toEqual([]);
+      await toggle(false);
+    }
+  }, 60_000);
+});

@@ -1,0 +1,121 @@
+import { afterAll, describe, expect, it } from "vitest";
+import type { CameraStatusEvent } from "../../src/shared/contract/index.ts";
+import { bootstrap, camera, closeBrowser, openPage, settings } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+const format = camera.formats[0];
+const selectCamera = () => ({ camera, format, startResult: 0, sessionId: 1 });
+const withCamera = { bootstrap: { ...bootstrap, cameras: [camera] }, selectCamera };
+
+const status = (state: CameraStatusEvent["state"], more: Partial<CameraStatusEvent> = {}) => ({
+  cameraKey: camera.key,
+  sessionId: 1,
+  state,
+  message: "",
+  ...more,
+});
+const gone = { message: "Gone", messageKey: "cameraStatusDisconnected" };
+const goneText = "Camera disconnected or stopped responding. Please reconnect the camera.";
+
+async function openWithCamera() {
+  const opened = await openPage({ answers: withCamera });
+  await opened.emit("onCameraStatus", status("ready"));
+  const text = (selector: string) => opened.page.locator(selector).textContent();
+  return { ...opened, text, takePhoto: opened.page.locator("#captureButton") };
+}
+
+describe("a camera", () => {
+  it("that is lost covers its last picture and says why, whatever follows", async () => {
+    const { emit, page, text, takePhoto } = await openWithCamera();
+    expect(await takePhoto.isEnabled()).toBe(true);
+    await emit("onCameraStatus", status("fatal", gone));
+    await emit("onCameraError", status("fatal", gone));
+    await emit("onCameraStatus", status("stopped", { message: "Stopped" }));
+    expect(await text("#cameraStatus")).toBe(goneText);
+    expect(await page.locator("#previewPlaceholder.lost").innerText()).toContain(goneText);
+    expect(await takePhoto.isDisabled()).toBe(true);
+  });
+
+  it("that is stopped covers its picture too", async () => {
+    const { emit, page } = await openWithCamera();
+    await emit("onCameraStatus", status("stopped", { messageKey: "cameraStatusStopped" }));
+    expect(await page.locator("#previewPlaceholder.lost").innerText()).toContain("Camera stopped");
+  });
+
+  it("drops what another camera or an older opening reports", async () => {
+    const { emit, text } = await openWithCamera();
+    await emit("onCameraStatus", status("ready", { sessionId: 5 }));
+    const before = await text("#cameraStatus");
+    await emit("onCameraStatus", status("fatal", { sessionId: 4 }));
+    await emit("onCameraStatus", status("fatal", { cameraKey: "other", sessionId: 9 }));
+    await emit("onCameraError", status("fatal", { sessionId: 4 }));
+    await emit("onMagnification", { cameraKey: camera.key, sessionId: 4, magnification: 50, warning: "Old" });
+    expect(await text("#cameraStatus")).toBe(before);
+    await emit("onMagnification", { cameraKey: camera.key, sessionId: 5, magnification: 212.44 });
+    expect(await text("#magnificationBadge")).toBe("Magnification: 212.4x");
+  });
+
+  it("shows a warning over the picture, and the streaming text again when it is over", async () => {
+    const { emit, page, text } = await openWithCamera();
+    const payload = { cameraKey: camera.key, sessionId: 1, magnification: 200, automatic: true };
+    await emit("onMagnification", { ...payload, warning: "Look at the lens" });
+    expect(await page.locator("#cameraNotice.warning").innerText()).toBe("Look at the lens");
+    await emit("onMagnification", { ...payload, warning: null });
+    expect(await text("#cameraStatus")).toMatch(/^Streaming from Digital Microscope \(1600x1200, 30 fps/);
+    expect(await page.locator("#cameraNotice").isHidden()).toBe(true);
+  });
+
+  it("gets the look back that was stored for it, and keeps what is removed removed", async () => {
+    const deviceKey = "vid_0ac8&pid_3420";
+    const control = { min: 0, max: 255, step: 1, default: 128, flags: 1, supported: true };
+    let stored = { ...settings, cameraControls: { [deviceKey]: { 0: 200, 1: 40 } } };
+    const { page, calls, emit } = await openPage({
+      answers: {
+        ...withCamera,
+        bootstrap: { ...bootstrap, cameras: [camera], settings: stored },
+        hasVideoProcAmp: true,
+        setVideoProcAmp: { ok: true },
+        listVideoProcAmp: () =>
+          ["Brightness", "Contrast"].map((name, property) => ({
+            ...control,
+            name,
+            property,
+            value: stored.cameraControls[deviceKey]?.[property as 0 | 1] ?? 128,
+          })),
+        // Answers come late, as from a slow disk: each change is made before the one before it is stored.
+        updateSettings: async (patch: Partial<typeof stored>) => {
+          const next = { ...stored, ...patch };
+          await new Promise((resolve) => setTimeout(resolve, 50));
+          stored = next;
+          return stored;
+        },
+      },
+    });
+    await emit("onCameraStatus", status("ready"));
+    await expect.poll(() => calls.filter((call) => call.member === "setVideoProcAmp").length).toBe(2);
+    await page.locator("#openCameraControlsButton.has-changes").click();
+    await page.getByRole("button", { name: "Restore All Defaults" }).click();
+    await expect.poll(() => stored.cameraControls).toEqual({});
+    await page.locator("#cameraControlsDialog[open]").waitFor();
+    expect(await page.getByLabel("Brightness: Auto").isChecked()).toBe(true);
+    expect(await page.getByRole("button", { name: "Restore All Defaults" }).isDisabled()).toBe(true);
+  });
+});
+
+it("keeps the list's choice when an unmeasurable size of a Smart G-Scope is declined", async () => {
+  const sizes = [1080, 480].map((height, formatIndex) => ({
+    ...camera.formats[0]!,
+    width: height === 1080 ? 1920 : 640,
+    height,
+    formatIndex,
+  }));
+  const scope = { ...camera, type: "GSCOPE", formats: sizes };
+  const { page, calls } = await openPage({
+    answers: { bootstrap: { ...bootstrap, cameras: [scope] }, selectCamera, showConfirmDialog: false },
+  });
+  const list = page.getByLabel("Resolution");
+  await list.selectOption("640x480");
+  await expect.poll(() => list.inputValue()).toBe("1920x1080");
+  expect(calls.some(({ member }) => member === "updateSettings")).toBe(false);
+});

@@ -1,0 +1,73 @@
+import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import { bootstrap, camera, closeBrowser, type OpenPage, openPage, settings } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+const handsFreeShortcuts = { nextFinger: "KeyN", capture: "Ctrl+F4" };
+
+describe("the keyboard", () => {
+  let opened: OpenPage;
+  const photos = () => opened.calls.filter(({ member }) => member === "capturePhoto").length;
+  const position = () => opened.page.locator("#positionStamp b").textContent();
+
+  beforeEach(async () => {
+    opened = await openPage({
+      answers: {
+        bootstrap: { ...bootstrap, cameras: [camera], settings: { ...settings, handsFreeShortcuts } },
+        selectCamera: { camera, format: camera.formats[0], startResult: 0, sessionId: 1 },
+        // A refused photo leaves the screen ready for the next.
+        capturePhoto: () => {
+          throw new Error("Not now");
+        },
+      },
+    });
+    await opened.emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
+  });
+
+  it("takes photos with the keys of pedals, and only where no control or dialog has them", async () => {
+    const { page } = opened;
+    const pedals = ["F4", "F10", "F11", "F12", "Space", "Control+Alt+c", "Control+F4"];
+    for (const [index, key] of pedals.entries()) {
+      await page.keyboard.press(key);
+      await expect.poll(photos).toBe(index + 1);
+      await page.locator("#captureButton:enabled").waitFor();
+    }
+    await page.keyboard.press("Shift+F4");
+    await page.locator("#fingerButtons button").nth(2).focus();
+    await page.keyboard.press("Space");
+    expect(await position()).toBe("L4/A");
+    await page.keyboard.press("F1");
+    await page.keyboard.press("F4");
+    expect(await page.locator("#helpDialog").isVisible()).toBe(true);
+    await page.keyboard.press("Escape");
+    expect(photos()).toBe(7);
+  });
+
+  it("takes one photo while a pedal's chord is held", async () => {
+    const { page } = opened;
+    await page.keyboard.down("Control");
+    await page.keyboard.down("Alt");
+    for (let press = 0; press < 3; press += 1) await page.keyboard.down("c");
+    await expect.poll(photos).toBe(1);
+  });
+
+  it("moves between sectors and fingers, by built-in and by own keys", async () => {
+    const { page } = opened;
+    for (const key of ["F3", "F3", "F2", "F6", "n", "F5"]) await page.keyboard.press(key);
+    expect(await position()).toBe("L3/B");
+  });
+
+  it("reaches every control of the capture screen, with a visible ring", async () => {
+    const { page } = opened;
+    const expected =
+      await page.evaluate(`[...document.querySelectorAll("button, select, input, [tabindex='0']")]
+      .filter((e) => e.checkVisibility() && !e.disabled && e.tabIndex >= 0 && !e.closest("dialog")).map((e) => e.outerHTML)`);
+    const reached: unknown[] = [];
+    for (let step = 0; step < (expected as string[]).length; step += 1) {
+      await page.keyboard.press("Tab");
+      reached.push(await page.evaluate("document.activeElement.outerHTML"));
+      expect(await page.evaluate("getComputedStyle(document.activeElement).outlineStyle")).toBe("solid");
+    }
+    expect(reached).toEqual(expected);
+  });
+});

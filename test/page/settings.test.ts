@@ -1,0 +1,131 @@
+import { afterAll, describe, expect, it } from "vitest";
+import { type Answers, bootstrap, closeBrowser, openPage, settings } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+async function openSettings(answers: Answers = {}) {
+  const opened = await openPage({ answers });
+  const { page, calls } = opened;
+  await page.getByRole("button", { name: "Settings" }).click();
+  const saved = () => calls.filter(({ member }) => member === "updateSettings").map(({ payload }) => payload);
+  const save = () => page.getByRole("button", { name: "Save", exact: true }).click();
+  return {
+    ...opened,
+    saved,
+    save,
+    dialog: page.locator("#settingsDialog"),
+    error: page.locator("#errorDialogMessage"),
+  };
+}
+
+const refuse = (code: string) => () => {
+  throw Object.assign(new Error("Refused"), { code });
+};
+
+describe("the Settings dialog", () => {
+  it("saves the proxy first and then everything else in one piece", async () => {
+    const { page, calls, saved, save, dialog } = await openSettings();
+    await page.getByLabel("Auto-advance photos").uncheck();
+    await page.getByLabel("Show photo after capture").selectOption("5");
+    for (const sector of ["A", "B", "C", "D"]) await page.getByLabel(`Show ${sector} sector`).uncheck();
+    await save();
+    await dialog.waitFor({ state: "hidden" });
+    const order = calls.map(({ member }) => member).filter((member) => /save|update/.test(member));
+    expect(order).toEqual(["saveProxySettings", "updateSettings"]);
+    expect(saved()[0]).toMatchObject({
+      autoAdvancePhotos: false,
+      captureReviewSeconds: 5,
+      sectorsToShow: [],
+    });
+    expect(await page.locator("#autoAdvanceToggle").isChecked()).toBe(false);
+  });
+
+  it("stays open at a manual proxy without an address, with the field focused and nothing saved", async () => {
+    const { page, saved, save, dialog, error } = await openSettings({
+      saveProxySettings: refuse("PROXY_URL_REQUIRED"),
+    });
+    await page.getByText("Advanced settings").click();
+    await page.getByLabel("Network proxy").selectOption("manual");
+    await page.getByText("Advanced settings").click();
+    await save();
+    expect(await error.textContent()).toBe("Enter a proxy URI for manual proxy mode.");
+    await page.keyboard.press("Escape");
+    await expect.poll(() => page.evaluate("document.activeElement.id")).toBe("settingProxyUrl");
+    expect(await dialog.isVisible()).toBe(true);
+    expect(saved()).toEqual([]);
+  });
+
+  it("says that the proxy is saved when only the rest could not be", async () => {
+    const { page, calls, save, dialog } = await openSettings({
+      saveProxySettings: { settings, proxy: {}, changed: true },
+      updateSettings: refuse("ENOSPC"),
+    });
+    await page.getByText("Advanced settings").click();
+    await page.getByLabel("Proxy password (optional)").fill("secret");
+    await save();
+    await expect
+      .poll(() => calls.find(({ member }) => member === "showWarningDialog")?.payload)
+      .toMatchObject({ title: "Settings Could Not Be Saved", message: "Proxy settings applied." });
+    expect(await dialog.isVisible()).toBe(true);
+    expect(await page.getByLabel("Proxy password (optional)").inputValue()).toBe("");
+  });
+
+  it("asks before panoramic photos are switched on, and saves the rest without them when declined", async () => {
+    const { page, calls, saved, save } = await openSettings({ showConfirmDialog: false });
+    await page.getByLabel("Show ABCD sector").check();
+    await save();
+    await expect.poll(saved).toMatchObject([{ sectorsToShow: ["A", "B", "C", "D"] }]);
+    expect(calls.some(({ member }) => member === "showConfirmDialog")).toBe(true);
+  });
+
+  it("stays open after saving when quality assessment cannot run", async () => {
+    const { page, save, dialog, error, saved } = await openSettings({
+      getQualityStatus: { requested: true, active: false, initializing: false, reason: "No models" },
+    });
+    await page.getByLabel("Enable quality assessment").check();
+    await save();
+    await expect.poll(() => error.textContent()).toBe("Quality assessment is unavailable: No models");
+    expect(saved()).toHaveLength(1);
+    expect(await dialog.isVisible()).toBe(true);
+  });
+
+  it("records a key combination, and refuses one that means something else", async () => {
+    const { page, saved, save, error } = await openSettings({
+      bootstrap: { ...bootstrap, settings: { ...settings, handsFreeShortcuts: { gscopeFocusUp: "KeyU" } } },
+    });
+    const record = async (action: string, ...keys: string[]) => {
+      await page.getByRole("button", { name: `Record ${action}`, exact: true }).click();
+      for (const key of keys) await page.keyboard.press(key);
+    };
+    const field = page.getByRole("textbox", { name: "Remove selected element" });
+    await record("Remove selected element", "Shift", "Control+Alt+KeyD");
+    expect(await field.inputValue()).toBe("Ctrl+Alt+KeyD");
+    await record("Remove selected element", "Escape");
+    expect(await field.inputValue()).toBe("Ctrl+Alt+KeyD");
+
+    const conflict = "That shortcut is already assigned. Choose a different combination.";
+    // A built-in key, a reserved one, and one that a hidden row holds.
+    for (const key of ["F4", "F1", "u"]) {
+      await record("Remove selected element", key);
+      await save();
+      expect(await error.textContent()).toBe(conflict);
+      await page.getByRole("button", { name: "OK" }).click();
+    }
+    expect(saved()).toEqual([]);
+
+    await record("Remove selected element", "Backspace");
+    await record("Capture", "F4");
+    await save();
+    await expect
+      .poll(saved)
+      .toMatchObject([{ handsFreeShortcuts: { capture: "F4", gscopeFocusUp: "KeyU" } }]);
+  });
+});
+
+it("puts the auto-advance switch back when its change could not be saved", async () => {
+  const { page } = await openPage({ answers: { updateSettings: refuse("ENOSPC") } });
+  const toggle = page.getByLabel("Auto-advance finger/sector");
+  await toggle.click();
+  await page.locator("#errorDialog[open]").waitFor();
+  expect(await toggle.isChecked()).toBe(true);
+});

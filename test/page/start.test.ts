@@ -1,0 +1,52 @@
+import { afterAll, expect, it } from "vitest";
+import { bootstrap, camera, closeBrowser, openPage, settings } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+it("starts without an error, every registered element in its place, and opens the first camera", async () => {
+  const { problems, page, calls } = await openPage({
+    answers: {
+      bootstrap: { ...bootstrap, cameras: [camera] },
+      selectCamera: { camera, format: camera.formats[0], startResult: 0, sessionId: 1 },
+    },
+  });
+  await expect
+    .poll(() => calls.find(({ member }) => member === "selectCamera")?.payload)
+    .toEqual({ key: "camera-1", width: 1600, height: 1200, formatIndex: 0 });
+  const order = calls.map(({ member }) => member);
+  expect(order.indexOf("requestPreviewPort")).toBeLessThan(order.indexOf("selectCamera"));
+  expect(await page.title()).toBe("Orbelle");
+  expect(problems).toEqual([]);
+});
+
+it("stays usable in English when the main process cannot answer", async () => {
+  const { page, calls, answers } = await openPage({
+    answers: {
+      bootstrap: () => {
+        throw new Error("The camera service is not ready");
+      },
+    },
+  });
+  expect(await page.locator("#cameraNotice.error").innerText()).toBe("The camera service is not ready");
+  expect(calls.some(({ member }) => member === "selectCamera" || member === "requestPreviewPort")).toBe(
+    false,
+  );
+  answers.listCameras = [camera];
+  await page.getByRole("button", { name: "Refresh Cameras" }).first().click();
+  await expect.poll(() => calls.some(({ member }) => member === "selectCamera")).toBe(true);
+  await page.getByRole("button", { name: "Settings" }).click();
+  expect(await page.getByRole("heading", { name: "Settings" }).isVisible()).toBe(true);
+});
+
+it("follows settings that change elsewhere, but not while the user edits them", async () => {
+  const { page, emit } = await openPage();
+  await page.getByRole("button", { name: "Settings" }).click();
+  const language = page.getByLabel("Language");
+  await language.selectOption("it");
+  await emit("onSettingsChanged", {
+    settings: { ...settings, autoAdvancePhotos: false },
+    source: "proxy:save",
+  });
+  expect(await language.inputValue()).toBe("it");
+  expect(await page.locator("#autoAdvanceToggle").isChecked()).toBe(false);
+});

@@ -1,4 +1,5 @@
 import sharp from "sharp";
+import { swapRedBlueRgbaInPlace } from "../pixels/rgba.ts";
 
 type Rows = [[number, number, number], [number, number, number], [number, number, number]];
 const SWAP_RED_BLUE: Rows = [
@@ -9,10 +10,12 @@ const SWAP_RED_BLUE: Rows = [
 
 /** Turns pictures into JPEG and back on threads of its own: the caller's loop goes on meanwhile. */
 export const imageCodec = {
-  encodeJpeg: (pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array> =>
-    sharp(pixels, { raw: { width, height, channels: 4 } })
+  encodeJpeg(pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array> {
+    // Swapping here takes a tenth of what the library needs for it.
+    const rgba = new Uint8Array(pixels);
+    swapRedBlueRgbaInPlace(rgba, width, height);
+    return sharp(rgba, { raw: { width, height, channels: 4 } })
       .removeAlpha()
-      .recomb(SWAP_RED_BLUE)
       .jpeg({
         quality,
         // Capillaries differ from the skin in colour more than in brightness: good photos keep it in full.
@@ -20,7 +23,8 @@ export const imageCodec = {
         // Saves a few per cent of the file for twice the time.
         optimiseCoding: false,
       })
-      .toBuffer(),
+      .toBuffer();
+  },
 
   /** Packed BGRA, alpha 255. */
   async decodeJpeg(jpeg: Uint8Array): Promise<{ width: number; height: number; pixels: Uint8Array }> {

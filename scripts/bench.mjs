@@ -1,0 +1,41 @@
+// Measures what the program promises: `npm run bench`, or `npm run bench -- photos` for one file.
+// Every *.bench.ts prints its figures beside their yardsticks from the same run: these machines are shared.
+import { spawnSync } from "node:child_process";
+import { readdir, rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+import { buildAll } from "./build.mjs";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const wanted = process.argv.slice(2);
+
+const files = [];
+for (const folder of ["src", "packages", "test"]) {
+  for (const entry of await readdir(join(root, folder), { recursive: true })) {
+    const name = basename(entry, ".bench.ts");
+    if (entry.endsWith(".bench.ts") && !entry.includes("node_modules"))
+      if (wanted.length === 0 || wanted.includes(name)) files.push({ name, path: join(root, folder, entry) });
+  }
+}
+
+await buildAll();
+// What the program logs or saves on the way stays out of the developer's own folders.
+const env = { ...process.env, HOME: join(root, "node_modules/.cache/home") };
+for (const { name, path } of files) {
+  // In dist/ itself, where the program finds its threads.
+  const outfile = join(root, "dist", `${name}.bench.js`);
+  await build({
+    entryPoints: [path],
+    outfile,
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    target: "node20",
+    external: ["sharp", "ws"],
+    logLevel: "warning",
+  });
+  const { status } = spawnSync(process.execPath, ["--expose-gc", outfile], { stdio: "inherit", env });
+  await rm(outfile);
+  if (status !== 0) process.exitCode = 1;
+}

@@ -8,8 +8,6 @@ import type { FrameStore } from "./frames/frame-store.ts";
  * failure; records carry it in `result`. `i` is a device's position in the list of the latest
  * `cameraInitialize`. Optional members may be missing: a caller tests for them and takes a missing one as an
  * absent feature.
- *
- * `CaptureTools` are the plain functions that the package's main entry exports.
  */
 
 /** Success of any call. */
@@ -347,35 +345,6 @@ export interface CaptureCandidatePlan {
 export interface ImageCodec {
   encodeJpeg(
     bgra: Uint8Array,
-    width: number,
-    height: number,
-    quality: number,
-  ): Uint8Array | Promise<Uint8Array>;
-}
-
-/** Plain functions of the package's main entry. */
-export interface CaptureTools {
-  captureCandidatePlan(bestMoment: boolean, processors: number): CaptureCandidatePlan;
-  /** Packed RGBA with alpha 255. */
-  rawFrameToRgba(
-    data: Uint8Array,
-    width: number,
-    height: number,
-    bytesPerRow: number,
-    format: string,
-  ): Uint8Array;
-  mirrorRgba(
-    pixels: Uint8Array,
-    width: number,
-    height: number,
-    horizontal: boolean,
-    vertical: boolean,
-  ): Uint8Array;
-  /** Throws on a buffer that is too short. */
-  swapRedBlueRgbaInPlace(pixels: Uint8Array, width: number, height: number): void;
-  encodeJpegFromBgra(
-    codec: ImageCodec,
-    pixels: Uint8Array,
     width: number,
     height: number,
     quality: number,

@@ -1,7 +1,5 @@
 export * from "./api.ts";
 export { captureCandidatePlan } from "./candidate-plan.ts";
-export { type FrameDescription, FrameStore, type StoredFrame } from "./frames/frame-store.ts";
-export { type FrameLayout, frameLayout } from "./frames/layout.ts";
 export {
   encodeJpegFromBgra,
   fulfillCaptureWorkerJpegEncode,

@@ -13,10 +13,19 @@ const PIXEL_FORMATS: Record<StreamFormat, string> = {
   rgba: "rgba",
 };
 
-/** The layer's stream for a camera's pixel format; whatever the page cannot draw becomes BGRA. */
+const STREAMS: Record<string, StreamFormat> = {
+  NV12: "nv12",
+  YUY2: "yuy2",
+  UYVY: "uyvy",
+  MJPG: "mjpeg",
+  // The same values in another order.
+  I420: "nv12",
+  H264: "nv12",
+};
+
+/** The layer's stream for a camera's pixel format; whatever has no YUV of its own becomes BGRA. */
 export function streamOf(type: string): StreamFormat {
-  const streams: Record<string, StreamFormat> = { NV12: "nv12", YUY2: "yuy2", UYVY: "uyvy", MJPG: "mjpeg" };
-  return streams[type] ?? "bgra";
+  return STREAMS[type] ?? "bgra";
 }
 
 /**

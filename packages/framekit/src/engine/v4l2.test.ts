@@ -71,7 +71,9 @@ test("cameras are named by their maker and told apart by their socket; metadata 
     { socket: "1-2", facts, nodes: ["video10", "video11"] },
     { socket: "1-4", facts, nodes: ["video2"] },
   ]);
-  const backend = v4l2Backend(folder, (_program, args) => (args.includes("/dev/video11") ? "" : FORMATS));
+  const backend = v4l2Backend(folder, (_program, args) =>
+    args.includes("/dev/video11") ? "ioctl: VIDIOC_ENUM_FMT\n\tType: Video Capture\n" : FORMATS,
+  );
   expect(backend.scan().map(({ name, uniqueId }) => [name, uniqueId])).toEqual([
     ["Dino-Lite Premier", "usb#vid_a168&pid_0990#1-4:1.0"],
     ["Dino-Lite Premier", "usb#vid_a168&pid_0990#1-2:1.0"],

@@ -139,7 +139,8 @@ function readText(file: string): string {
 
 /** Reads the answer of `v4l2-ctl --list-formats-ext`. */
 export function parseV4l2Formats(text: string): V4l2Format[] {
-  if (/cannot open device/i.test(text)) throw new Error(text.trim());
+  // A node without pictures has this heading too, with nothing below it.
+  if (!text.includes("VIDIOC_ENUM_FMT")) throw new Error(text.trim() || "v4l2-ctl gave no answer");
   const formats: V4l2Format[] = [];
   let kind: { type: string; input: string } | undefined;
   let size: { width: number; height: number } | undefined;

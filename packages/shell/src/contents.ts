@@ -65,6 +65,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     this.#session = session;
     this.#topFrame = topFrameId;
     session.on("Page.frameNavigated", ({ frame }) => this.#navigated(frame));
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => this.#setAddress(frameId, url));
     session.on("Page.frameDetached", ({ frameId }) => this.#frames.delete(frameId));
     session.on("Runtime.executionContextCreated", ({ context }) => {
       const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
@@ -129,14 +130,19 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     this.emit("destroyed");
   }
 
-  #navigated(frame: Protocol.Page.Frame): void {
-    const top = frame.id === this.#topFrame;
-    const address = this.#parts.addresses.fromBrowser(frame.url + (frame.urlFragment ?? ""));
-    if (top) {
+  #navigated({ id, url, urlFragment = "" }: Protocol.Page.Frame): void {
+    if (id === this.#topFrame) {
       this.#frames.clear();
       this.#closePorts();
     }
-    this.#frames.set(frame.id, { address, top });
+    this.#setAddress(id, url + urlFragment);
+  }
+
+  #setAddress(frameId: string, address: string): void {
+    this.#frames.set(frameId, {
+      address: this.#parts.addresses.fromBrowser(address),
+      top: frameId === this.#topFrame,
+    });
   }
 
   /** The socket of a page that went away may linger; its port must not. */

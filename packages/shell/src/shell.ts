@@ -18,6 +18,7 @@ import type {
   ShellWindow,
   WindowOptions,
 } from "./api.ts";
+import type { ProtocolSession } from "./browser/connection.ts";
 import { findBrowser } from "./browser/find.ts";
 import { BrowserHost } from "./browser/host.ts";
 import { Decision } from "./cancellable.ts";
@@ -160,10 +161,14 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     return service;
   }
 
+  /** The running browser itself, for what concerns no single window. */
+  get browser(): ProtocolSession | null {
+    return this.#running?.host.browser ?? null;
+  }
+
   async graphics(): Promise<GraphicsFacts> {
-    const browser = this.#running?.host.browser;
-    if (!browser) throw new Error("No browser is running");
-    return browser.send("SystemInfo.getInfo");
+    if (!this.browser) throw new Error("No browser is running");
+    return this.browser.send("SystemInfo.getInfo");
   }
 
   quit(): void {
@@ -211,7 +216,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       addresses: this.#addresses,
       ports,
       receive: requests.receive,
-      openDevTools: (targetId) => host.browser?.tell("Target.openDevTools", { targetId }),
+      openDevTools: (targetId) => this.browser?.tell("Target.openDevTools", { targetId }),
     });
   }
 

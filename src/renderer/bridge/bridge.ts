@@ -1,5 +1,5 @@
 // Runs before the page's own scripts, in every page that the main window loads.
-import { connectToMain } from "@vistrel/shell/page";
+import { connectToMain, postToPage } from "@vistrel/shell/page";
 import { BRIDGE_MEMBERS, PREVIEW_PORT_CHANNEL } from "../../shared/contract/index.ts";
 
 const main = connectToMain();
@@ -22,5 +22,5 @@ Object.defineProperty(globalThis, "OrbelleDesktopAPI", { value: Object.freeze(ap
 
 // The page takes the port as a message from its own window.
 main.on(PREVIEW_PORT_CHANNEL, (_payload, [port]) => {
-  if (port) window.postMessage(PREVIEW_PORT_CHANNEL, "*", [port]);
+  if (port) postToPage(PREVIEW_PORT_CHANNEL, port);
 });

@@ -1,0 +1,179 @@
+import { once } from "node:events";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { Cancellable, ShellWindow } from "./api.ts";
+import { evaluate, PAGE, session, startTestShell, type TestShell } from "./test-shell.ts";
+
+let running: TestShell;
+beforeAll(async () => {
+  running = await startTestShell();
+});
+afterAll(() => running[Symbol.asyncDispose]());
+
+test("a page asks, and hears the answer or the failure", async () => {
+  const { shell, openPage } = running;
+  const window = await openPage();
+  shell.handle("echo", ({ frame, contents }, payload) => ({ frame, payload, id: contents.id }));
+  shell.handle("fail", () => {
+    throw new RangeError("Out of range");
+  });
+
+  expect(
+    await evaluate(
+      window,
+      `main.invoke("echo", { a: [1, null], b: new Uint8Array([7, 8]) }).then((answer) => ({
+    ...answer, bytes: answer.payload.b instanceof Uint8Array && [...answer.payload.b] }))`,
+    ),
+  ).toMatchObject({
+    frame: { address: PAGE, top: true },
+    payload: { a: [1, null] },
+    id: window.contents.id,
+    bytes: [7, 8],
+  });
+  expect(await evaluate(window, `main.invoke("fail").catch(String)`)).toBe("RangeError: Out of range");
+  expect(await evaluate(window, `main.invoke("nobody").catch(String)`)).toBe(
+    'Error: Nothing answers "nobody"',
+  );
+});
+
+test("a frame inside the page is told apart from the page", async () => {
+  const { shell, openPage } = running;
+  const window = await openPage();
+  const heard = vi.fn();
+  shell.listen("who", ({ frame }) => heard(frame));
+  await evaluate(
+    window,
+    `new Promise((resolve) => {
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    frame.onload = () => {
+      frame.contentWindow.shellPost(JSON.stringify({ kind: "send", channel: "who" }));
+      resolve();
+    };
+    frame.src = "/inner.html";
+  })`,
+  );
+  await vi.waitFor(() =>
+    expect(heard).toHaveBeenCalledWith({ address: `${PAGE.replace("index", "inner")}`, top: false }),
+  );
+});
+
+test("every subscription of an event hears it until it ends", async () => {
+  const window = await running.openPage();
+  await evaluate(
+    window,
+    `heard = []; listener = (payload) => heard.push(payload.n);
+    stop = main.on("news", listener); main.on("news", listener); 0`,
+  );
+  window.contents.send("news", { n: 1 });
+  await evaluate(window, "stop()");
+  window.contents.send("news", { n: 2 });
+  expect(await evaluate(window, "heard")).toEqual([1, 1, 2]);
+});
+
+test("a port carries bytes both ways, and each end learns that the other has closed", async () => {
+  const window = await running.openPage();
+  await evaluate(
+    window,
+    `main.on("port", (_, [port]) => postToPage("port", port));
+    portClosed = new Promise((resolve) => addEventListener("message", ({ data, source, ports: [port] }) => {
+      if (data !== "port" || source !== window) return;
+      window.port = port;
+      port.onmessage = ({ data }) => port.postMessage({ seen: data.n, data: data.data.map((byte) => byte + 1) });
+      port.addEventListener("close", () => resolve("closed"));
+    })); 0`,
+  );
+
+  const port = window.contents.openPort("port");
+  const answers: unknown[] = [];
+  port.on("message", (message) => answers.push(message));
+  const reused = new Uint8Array([1, 2, 3]);
+  port.post({ n: 1, data: reused });
+  // The camera writes its next frame into the same memory.
+  reused.fill(9);
+  port.post({ n: 2, data: reused });
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  expect(answers).toEqual([
+    { seen: 1, data: Buffer.from([2, 3, 4]) },
+    { seen: 2, data: Buffer.from([10, 10, 10]) },
+  ]);
+
+  port.close();
+  expect(await evaluate(window, "portClosed")).toBe("closed");
+  expect(() => port.post({ n: 3 })).toThrow("closed");
+
+  const second = window.contents.openPort("port");
+  second.post({ n: 4, data: reused });
+  await once(second, "message");
+  await Promise.all([once(second, "close"), evaluate(window, "port.close()")]);
+
+  const third = window.contents.openPort("port");
+  await Promise.all([once(third, "close"), window.load(`${PAGE}?again`)]);
+});
+
+test("a page cannot leave the program", async () => {
+  const window = await running.openPage();
+  for (const step of [
+    "location.href = 'https://example.com/'",
+    "location.href = 'file:///etc/passwd'",
+    "open('https://example.com/')",
+    "document.body.appendChild(Object.assign(document.createElement('a'), { href: 'https://example.com/', target: '_blank' })).click()",
+  ]) {
+    await evaluate(window, `${step}; 0`);
+  }
+  await wait(300);
+  expect(window.contents.address).toBe(PAGE);
+  expect(window.closed).toBe(false);
+  const { targetInfos } = await session(window).send("Target.getTargets");
+  expect(targetInfos.filter(({ url }) => url.includes("example.com"))).toEqual([]);
+
+  // Its own pages it may open, by either name.
+  await evaluate(window, `setTimeout(() => { location.href = "${PAGE}#/settings" }); 0`);
+  await vi.waitFor(() => expect(window.contents.address).toBe(`${PAGE}#/settings`));
+});
+
+test("closing can be refused, whoever asks for it", async () => {
+  const window = await running.openPage();
+  const keep = (event: Cancellable) => event.cancel();
+  const asked = vi.fn(keep);
+  window.on("close", asked);
+  window.close();
+  expect(asked).toHaveBeenCalledTimes(1);
+  // The way of the window's own close button.
+  session(window).tell("Page.close");
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
+  expect(await evaluate(window, "1")).toBe(1);
+
+  window.off("close", asked);
+  const closed = once(window, "closed");
+  session(window).tell("Page.close");
+  await closed;
+  expect(window.contents.destroyed).toBe(true);
+});
+
+test("a page whose process dies can be loaded again", async () => {
+  const window = await running.openPage();
+  const gone = once(window.contents, "gone");
+  session(window).tell("Page.crash");
+  expect((await gone)[0]).toBe("crashed");
+  await window.load(PAGE);
+  expect(await evaluate(window, "typeof main.invoke")).toBe("function");
+});
+
+test("after the browser was killed, a window comes back or counts as closed", async () => {
+  await using own = await startTestShell();
+  const [recovered, given] = [await own.openPage(), await own.openPage()] as [ShellWindow, ShellWindow];
+  const told = once(own.shell, "process-gone");
+  const loaded = new Promise((resolve) => {
+    recovered.contents.once("gone", (reason) => resolve(recovered.load(PAGE).then(() => reason)));
+  });
+  const closed = once(given, "closed");
+
+  const { processInfo } = await own.shell.browser!.send("SystemInfo.getProcessInfo");
+  process.kill(processInfo.find(({ type }) => type === "browser")!.id, "SIGKILL");
+
+  expect((await told)[0]).toMatchObject({ type: "browser", reason: "killed" });
+  expect(await loaded).toBe("killed");
+  await closed;
+  expect(recovered.closed).toBe(false);
+  expect(await evaluate(recovered, "document.title")).toBe("Test");
+});

@@ -1,0 +1,86 @@
+// A shell for tests: the real browser without a screen, a profile that goes away, and a page that can be asked.
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+import type { ShellWindow } from "./api.ts";
+import { DesktopShell } from "./shell.ts";
+import type { BrowserWindow } from "./window.ts";
+
+export const ROOT = fileURLToPath(new URL("../../..", import.meta.url));
+export const HOME = "orbelle://app";
+export const PAGE = `${HOME}/index.html`;
+const SIZE = { width: 900, height: 600 };
+
+export interface TestShell extends AsyncDisposable {
+  shell: DesktopShell;
+  /** Opens the page with a bridge that leaves `main` and `postToPage` in the page's hands. */
+  openPage(address?: string): Promise<ShellWindow>;
+}
+
+export async function startTestShell(markup = "<!doctype html><title>Test</title>"): Promise<TestShell> {
+  process.env.ORBELLE_HEADLESS = "1";
+  const shell = new DesktopShell({
+    name: "Vistrel",
+    version: "1.0.0",
+    applicationFolder: ROOT,
+    origin: HOME,
+    browserOrigin: "https://app.vistrel.localhost",
+  });
+  const userData = await mkdtemp(join(tmpdir(), "shell-"));
+  shell.setUserDataFolder(userData);
+  shell.network.serve(HOME, () => new Response(markup, { headers: { "Content-Type": "text/html" } }));
+  const [bridge] = await Promise.all([buildBridge(), shell.start()]);
+  return {
+    shell,
+    async openPage(address = PAGE) {
+      const window = shell.openWindow({ ...SIZE, bridge });
+      await window.load(address);
+      return window;
+    },
+    async [Symbol.asyncDispose]() {
+      await shell.stop();
+      await rm(userData, { recursive: true, force: true });
+    },
+  };
+}
+
+/** What an expression, or the promise that it gives, is worth in the page. */
+export async function evaluate(window: ShellWindow, expression: string): Promise<unknown> {
+  const { result, exceptionDetails } = await session(window).send("Runtime.evaluate", {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  });
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  return result.value;
+}
+
+export async function press(window: ShellWindow, ...keys: string[]): Promise<void> {
+  for (const key of keys) {
+    const text = key === "Enter" ? "\r" : key.length === 1 ? key : "";
+    const event = { key, code: key, text };
+    await session(window).send("Input.dispatchKeyEvent", { type: "keyDown", ...event });
+    await session(window).send("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+  }
+}
+
+export function session(window: ShellWindow) {
+  return (window as BrowserWindow).contents.session!;
+}
+
+async function buildBridge(): Promise<string> {
+  const { outputFiles } = await build({
+    stdin: {
+      contents: `import { connectToMain, postToPage } from "./index.ts";
+        Object.assign(globalThis, { main: connectToMain(), postToPage });`,
+      resolveDir: fileURLToPath(new URL("page", import.meta.url)),
+    },
+    bundle: true,
+    write: false,
+    format: "iife",
+  });
+  return outputFiles[0]!.text;
+}

@@ -5,9 +5,10 @@ import type {
   QualityStatus,
   SettingsChangedEvent,
 } from "../../shared/contract/index.ts";
-import { doCapture } from "../capture/photo.ts";
+import { updateCaptureButtonState } from "../capture/capture-controls.ts";
+import { applyAcquisitionSettings } from "../capture/options-menus.ts";
+import { doHardwareCapture } from "../capture/photo.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
-import { updateCaptureButtonState } from "../capture/workflow.ts";
 import { cancelPendingCameraControlRestore } from "../dialogs/camera-preferences.ts";
 import { applyLanguageTexts } from "../i18n/apply.ts";
 import { translate, translateSent } from "../i18n/translate.ts";
@@ -154,7 +155,7 @@ export function handleQualityStatus(status: QualityStatus) {
 export async function handleHardwareTrigger(event: HardwareTriggerEvent) {
   const isStale = event.sessionId && event.sessionId !== state.cameraSessionId;
   if (!state.cameraReady || isOtherCamera(event.cameraKey) || isStale) return;
-  await doCapture();
+  await doHardwareCapture();
 }
 
 export function handleSettingsChanged({ settings }: SettingsChangedEvent) {
@@ -163,6 +164,7 @@ export function handleSettingsChanged({ settings }: SettingsChangedEvent) {
   state.settings = settings;
   dom.includeWifiCamerasToggle.checked = settings.includeWifiCameras === true;
   dom.autoAdvanceToggle.checked = settings.autoAdvancePhotos;
+  applyAcquisitionSettings();
   // An open dialog keeps the user's unsaved choice.
   if (!dom.settingsDialog.open) dom.settingLanguage.value = settings.language;
   if (settings.language === previousLanguage) return;

@@ -4,14 +4,23 @@ import {
   selectCurrentCamera,
   storedResolution,
 } from "../capture/cameras.ts";
-import { doCapture } from "../capture/photo.ts";
+import { registerGalleryEvents } from "../capture/gallery-input.ts";
+import {
+  closeAcquisitionOptionsMenus,
+  persistAcquisitionDelaySettings,
+  toggleAcquisitionOptionsMenu,
+  updateAcquisitionDurationInputMaximum,
+} from "../capture/options-menus.ts";
+import { doCapture, takePhotoFromOptions } from "../capture/photo.ts";
+import { startLimitedVideoRecording, toggleVideoRecording } from "../capture/recording.ts";
+import { removeSelectedCapture } from "../capture/removal.ts";
 import {
   openCurrentSessionFolderFromUi,
   openExistingSessionFromUi,
   startNewSessionFromUi,
 } from "../capture/session.ts";
+import { backToLiveViewer } from "../capture/viewing.ts";
 import { setIncludeWifiCamerasFromUi } from "../capture/wifi-cameras.ts";
-import { backToLiveViewer } from "../capture/workflow.ts";
 import { registerCameraControlsEvents, updateCameraControlsButton } from "../dialogs/camera-controls.ts";
 import { applyPersistedCameraControls } from "../dialogs/camera-preferences.ts";
 import { showLicensesDialog } from "../dialogs/licenses.ts";
@@ -234,8 +243,33 @@ async function changeAutoAdvance() {
   }
 }
 
+function registerAcquisitionOptionsEvents() {
+  dom.captureOptionsButton.addEventListener("click", () => toggleAcquisitionOptionsMenu("photo"));
+  dom.videoRecordingOptionsButton.addEventListener("click", () => toggleAcquisitionOptionsMenu("video"));
+  dom.takePhotoWithDelayButton.addEventListener("click", () => void takePhotoFromOptions());
+  dom.startLimitedVideoButton.addEventListener("click", () => void startLimitedVideoRecording());
+  dom.videoDurationLimitInput.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter") return;
+    event.preventDefault();
+    void startLimitedVideoRecording();
+  });
+  for (const select of [dom.captureDelaySelect, dom.videoRecordingDelaySelect])
+    select.addEventListener("change", () => void persistAcquisitionDelaySettings());
+  dom.videoDurationLimitUnit.addEventListener("change", () => updateAcquisitionDurationInputMaximum());
+  addEventListener("click", ({ target }) => {
+    if (!(target instanceof Element && target.closest(".split"))) closeAcquisitionOptionsMenus();
+  });
+  addEventListener("keydown", ({ key }) => {
+    if (key === "Escape") closeAcquisitionOptionsMenus();
+  });
+}
+
 export function registerCaptureEvents() {
   dom.captureButton.addEventListener("click", () => void doCapture());
+  dom.videoRecordingButton.addEventListener("click", () => void toggleVideoRecording());
+  registerAcquisitionOptionsEvents();
+  registerGalleryEvents();
+  dom.removePhotoButton.addEventListener("click", () => void removeSelectedCapture());
   dom.backToLiveButton.addEventListener("click", backToLiveViewer);
   dom.autoAdvanceToggle.addEventListener("change", () => void changeAutoAdvance());
   dom.includeWifiCamerasToggle.addEventListener("change", () => void setIncludeWifiCamerasFromUi());

@@ -1,11 +1,15 @@
 import type { GScopeControlResult, IpcResult } from "../../shared/contract/index.ts";
-import { doCapture } from "../capture/photo.ts";
 import {
   goToNextFinger,
   goToNextSector,
   goToPreviousFinger,
   goToPreviousSector,
-} from "../capture/selectors.ts";
+  navigateReviewImages,
+} from "../capture/navigation.ts";
+import { doCapture } from "../capture/photo.ts";
+import { toggleVideoRecording } from "../capture/recording.ts";
+import { removeSelectedCapture } from "../capture/removal.ts";
+import { currentReviewImageKey } from "../capture/review-order.ts";
 import { showHelpDialog } from "../dialogs/messages.ts";
 import { translate, translateSent } from "../i18n/translate.ts";
 import { currentSelectedCamera, setCameraStatus } from "../preview/status-line.ts";
@@ -20,6 +24,9 @@ import { activeUiMode, CAMERA_TYPE_GSCOPE, photoViewerState, state } from "./sta
 import { hasBlockingDialogOpen, isTextEntryTarget, safeString } from "./utilities.ts";
 
 const INTERACTIVE = "button, select, input, textarea, summary, label, a[href], [role='button'], [tabindex]";
+
+/** The arrow keys choose a value, a tab or a place in the video there. */
+const OWNS_ARROWS = "input, select, textarea, video, [contenteditable='true'], [role='tab']";
 
 const isInside = (target: EventTarget | null, selector: string) =>
   target instanceof Element && target.closest(selector) !== null;
@@ -49,6 +56,8 @@ async function runOnGScope(request: () => Promise<IpcResult<GScopeControlResult>
 
 const HANDS_FREE_ACTIONS: Readonly<Partial<Record<HandsFreeAction, () => unknown>>> = {
   capture: () => doCapture(),
+  removeSelected: () => removeSelectedCapture(),
+  recordVideo: () => state.videoRecording.available && toggleVideoRecording(),
   previousSector: goToPreviousSector,
   nextSector: goToNextSector,
   previousFinger: goToPreviousFinger,
@@ -103,6 +112,12 @@ export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   }
   if (modified) return;
 
+  const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key] as -1 | 1 | undefined;
+  if (step && currentReviewImageKey() && !isInside(target, OWNS_ARROWS)) {
+    event.preventDefault();
+    navigateReviewImages(step);
+    return;
+  }
   const move = POSITION_KEYS[event.key] ?? POSITION_KEYS[event.code];
   if (move) {
     event.preventDefault();

@@ -1,8 +1,11 @@
 import { applyNoCameraDiagnostics, populateCameraSelect, selectCurrentCamera } from "../capture/cameras.ts";
+import { updateViewerActionButtons } from "../capture/capture-controls.ts";
+import { applyAcquisitionSettings } from "../capture/options-menus.ts";
+import { startVideoRecordingStatusPolling } from "../capture/recording.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
-import { setSessionPath } from "../capture/session.ts";
+import { handleSessionLoadProgress } from "../capture/session.ts";
+import { setSessionPath } from "../capture/session-folder.ts";
 import { handleWifiCamerasDiscovered, refreshWifiCameraList } from "../capture/wifi-cameras.ts";
-import { updateViewerActionButtons } from "../capture/workflow.ts";
 import { queryPendingUpdate, registerUpdateDialogEvents } from "../dialogs/update.ts";
 import { applyLanguageTexts } from "../i18n/apply.ts";
 import { translate } from "../i18n/translate.ts";
@@ -16,6 +19,7 @@ import {
   requestPreviewPortIfNeeded,
 } from "../preview/transport.ts";
 import { stopHandsFreeShortcutRecording } from "../settings/hands-free.ts";
+import { registerPhotoViewerEvents } from "../viewer/photo-viewer.ts";
 import {
   handleCameraError,
   handleCameraStatus,
@@ -41,6 +45,8 @@ import { safeString } from "./utilities.ts";
 
 /** The order counts where several listeners hear the same event, as with key presses. */
 function registerEvents() {
+  registerPhotoViewerEvents();
+  OrbelleDesktopAPI.onSessionLoadProgress(handleSessionLoadProgress);
   registerUpdateDialogEvents();
   OrbelleDesktopAPI.onAppCommand(({ command }) => handleAppCommand(command));
   addEventListener("error", reportWindowError);
@@ -80,6 +86,7 @@ async function bootstrap() {
     state.captures = record.session?.captures ?? [];
     setSessionPath(record.session?.sessionPath ?? "");
     dom.autoAdvanceToggle.checked = Boolean(state.settings.autoAdvancePhotos);
+    applyAcquisitionSettings();
     applyLanguageTexts();
 
     showPreviewPlaceholder(translate("previewNoCamera"));
@@ -90,6 +97,7 @@ async function bootstrap() {
     closePreviewPort();
     requestPreviewPortIfNeeded();
     resetPreviewMetrics();
+    startVideoRecordingStatusPolling();
     if (!state.selectedCameraKey) return;
     await selectCurrentCamera();
     restoreCameraLook();

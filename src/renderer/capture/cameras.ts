@@ -22,7 +22,8 @@ import {
   showPreviewPlaceholder,
 } from "../preview/status-line.ts";
 import { previewModeLabel } from "../preview/transport.ts";
-import { backToLiveViewer, updateCaptureButtonState } from "./workflow.ts";
+import { updateCaptureButtonState } from "./capture-controls.ts";
+import { backToLiveViewer } from "./viewing.ts";
 
 /** The camera that the user chose by hand keeps its place when the list changes. */
 let manuallySelectedCameraKey: string | null = null;
@@ -63,10 +64,6 @@ function compareFormats(a: CameraFormat, b: CameraFormat): number {
 export function storedResolution(camera: CameraDescriptor | null): string | null {
   if (!camera?.deviceId) return null;
   return state.settings.lastResolutionByCamera[normalizeDevicePersistId(camera.deviceId)] ?? null;
-}
-
-export function hasActiveCameraForCapture(): boolean {
-  return state.cameraReady && currentSelectedCamera() !== null;
 }
 
 function setCameraReady(ready: boolean) {

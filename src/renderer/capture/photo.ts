@@ -1,39 +1,130 @@
+import { dom } from "../app/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { activeUiMode, state } from "../app/state.ts";
-import { hasBlockingDialogOpen } from "../app/utilities.ts";
-import { translate } from "../i18n/translate.ts";
+import { activeUiMode, type PageCapture, state } from "../app/state.ts";
+import { hasBlockingDialogOpen, safeString } from "../app/utilities.ts";
+import { translate, translateWithParams } from "../i18n/translate.ts";
 import { setCameraStatus } from "../preview/status-line.ts";
-import { hasActiveCameraForCapture } from "./cameras.ts";
+import { hasActiveCameraForCapture, isViewing, updateCaptureButtonState } from "./capture-controls.ts";
+import { addCapture } from "./captured-media.ts";
+import { photoDelay, photoEnds } from "./countdown.ts";
+import { advanceFingerSector } from "./navigation.ts";
+import {
+  chosenDelay,
+  closeAcquisitionOptionsMenus,
+  persistAcquisitionDelaySettings,
+} from "./options-menus.ts";
+import { presentCompletedCapture } from "./presentation.ts";
 import { refreshSelectors } from "./selectors.ts";
-import { setSessionPath } from "./session.ts";
-import { updateCaptureButtonState } from "./workflow.ts";
+import { setSessionPath } from "./session-folder.ts";
+import { showCaptureInViewer } from "./viewing.ts";
 
-/** Takes a photo of the selected finger and sector. */
-export async function doCapture() {
-  if (activeUiMode !== "capture" || hasBlockingDialogOpen() || state.captureInFlight || state.previewPaused)
+const REVIEW_SECONDS: readonly number[] = [1, 2, 3, 5];
+
+const isCaptureScreenFree = () => activeUiMode === "capture" && !hasBlockingDialogOpen();
+
+export const activeCaptureSubmissionId = () => safeString(state.activeCaptureSubmission?.id);
+
+/** Photos go straight into the submission that is being edited, not into a session folder. */
+export const isApiBackedCaptureMode = () => activeCaptureSubmissionId() !== "";
+
+export function currentCaptureReviewMilliseconds(): number {
+  const seconds = Math.trunc(state.settings.captureReviewSeconds);
+  return REVIEW_SECONDS.includes(seconds) ? seconds * 1000 : 0;
+}
+
+/** Whether a photo can be taken now; where the user can mend it, says why not. */
+function mayTakePhoto(): boolean {
+  if (isViewing()) return false;
+  if (hasActiveCameraForCapture()) return true;
+  setCameraStatus(translate("cameraStatusNoActiveCaptureCamera"), "warning");
+  return false;
+}
+
+const sayCancelled = () => setCameraStatus(translate("photoCaptureCancelled"));
+
+function showSecondsLeft(): boolean {
+  if (!isCaptureScreenFree()) {
+    sayCancelled();
+    return false;
+  }
+  const seconds = photoDelay.remainingSeconds;
+  setCameraStatus(translateWithParams("takingPhotoIn", "", { seconds }));
+  updateCaptureButtonState();
+  return true;
+}
+
+/** Takes a photo of the selected finger and sector; during a countdown, cancels that. */
+export async function doCapture({ delaySeconds = Number(state.settings.captureDelaySeconds) } = {}) {
+  if (!isCaptureScreenFree()) return;
+  if (state.captureInFlight) {
+    if (!photoDelay.cancel()) return;
+    sayCancelled();
+    updateCaptureButtonState();
     return;
-  if (!hasActiveCameraForCapture()) {
-    setCameraStatus(translate("cameraStatusNoActiveCaptureCamera"), "warning");
+  }
+  if (!mayTakePhoto()) {
+    updateCaptureButtonState();
     return;
   }
   state.captureInFlight = true;
   updateCaptureButtonState();
   try {
-    const capture = unwrapResult(
-      await OrbelleDesktopAPI.capturePhoto({
-        finger: state.selectedFinger,
-        fingerSector: state.selectedSector,
-        storageMode: "session",
-        triggerQualityAssessment: structuredClone(state.quality),
-      }),
-    );
-    if (capture.sessionPath) setSessionPath(capture.sessionPath);
-    state.captures.push(capture);
-    refreshSelectors();
+    if (!(await photoDelay.run(delaySeconds, showSecondsLeft))) return;
+    // During the countdown a dialog, a capture or another camera may have come in between.
+    if (!isCaptureScreenFree()) sayCancelled();
+    else if (mayTakePhoto()) await requestPhoto();
   } catch (error) {
     setCameraStatus(mapFriendlyApiError(error), "error");
   } finally {
     state.captureInFlight = false;
     updateCaptureButtonState();
   }
+}
+
+async function requestPhoto() {
+  const submissionId = activeCaptureSubmissionId();
+  const { selectedFinger: finger, selectedSector: fingerSector } = state;
+  updateCaptureButtonState();
+  const capture: PageCapture = unwrapResult(
+    await OrbelleDesktopAPI.capturePhoto({
+      finger,
+      fingerSector,
+      storageMode: submissionId ? "temporary" : "session",
+      triggerQualityAssessment: structuredClone(state.quality),
+    }),
+  );
+  if (submissionId) Object.assign(capture, { uploadStatus: "pending", remoteSubmissionId: submissionId });
+  addCapture(capture);
+  if (capture.sessionPath) setSessionPath(capture.sessionPath);
+  // Whoever chose another position while the photo was taken wants the next photo there.
+  const moved = state.selectedFinger !== finger || state.selectedSector !== fingerSector;
+  const showsPhotos = state.captureMediaFilter !== "videos";
+  presentCompletedCapture({
+    capture,
+    reviewMilliseconds: !moved && showsPhotos ? currentCaptureReviewMilliseconds() : 0,
+    autoAdvance: !moved && Boolean(state.settings.autoAdvancePhotos),
+    showReview(photo, autoResumeMs, advanceAfterReview) {
+      showCaptureInViewer(photo, {
+        autoResumeMs,
+        onResume: advanceAfterReview ? advanceFingerSector : undefined,
+      });
+      refreshSelectors({ renderCaptureList: false });
+    },
+    advance: advanceFingerSector,
+    showList: refreshSelectors,
+  });
+}
+
+/** A button on the microscope: at once, also in the middle of a countdown. */
+export async function doHardwareCapture() {
+  if (!isCaptureScreenFree()) return;
+  if (photoDelay.cancel()) await photoEnds();
+  await doCapture({ delaySeconds: 0 });
+}
+
+export async function takePhotoFromOptions() {
+  const delaySeconds = chosenDelay(dom.captureDelaySelect);
+  closeAcquisitionOptionsMenus();
+  await persistAcquisitionDelaySettings();
+  await doCapture({ delaySeconds });
 }

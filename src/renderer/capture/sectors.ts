@@ -1,29 +1,37 @@
 import type { FingerSector } from "../../shared/constants.ts";
 import { ALL_SECTORS, state } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
+import { remoteImageSector, remoteSubmissionImages } from "./captured-media.ts";
 
-/** The codes among the values that are allowed, each once, in the allowed order. */
-function inCanonicalOrder(values: readonly (string | null | undefined)[]): FingerSector[] {
-  const given = new Set(values.map((value) => safeString(value).toUpperCase()));
-  return ALL_SECTORS.filter((sector) => given.has(sector));
+const sectorCode = (value: unknown) => safeString(value).toUpperCase() as FingerSector;
+
+/** The sectors chosen in Settings, in the order chosen; never empty. */
+export function configuredVisibleSectors(): FingerSector[] {
+  const chosen = new Set(state.settings.sectorsToShow.map(sectorCode));
+  const sectors = [...chosen].filter((sector) => ALL_SECTORS.includes(sector));
+  return sectors.length > 0 ? sectors : ["NONE"];
 }
 
-/** The sectors chosen in Settings; never empty. */
-export function configuredVisibleSectors(): FingerSector[] {
-  const chosen = state.settings.sectorsToShow.map((sector) => sector.toUpperCase() as FingerSector);
-  const sectors = [...new Set(chosen)].filter((sector) => ALL_SECTORS.includes(sector));
-  return sectors.length > 0 ? sectors : ["NONE"];
+/** Both lists in one, restricted to the allowed codes and in their order. */
+export function mergeVisibleSectorsForSession(
+  configured: readonly unknown[],
+  observed: readonly unknown[],
+  allowed: readonly FingerSector[],
+): FingerSector[] {
+  const present = new Set([...configured, ...observed].map(sectorCode));
+  return allowed.filter((sector) => present.has(sector));
 }
 
 /** The chosen sectors and those that the session's captures carry: no photo is out of reach. */
 export function visibleSectors(): FingerSector[] {
-  return inCanonicalOrder([
-    ...configuredVisibleSectors(),
+  const observed = [
     ...state.captures.map((capture) => capture.metadata?.fingerSector),
-    ...(state.activeCaptureSubmission?.images ?? []).map((image) => safeString(image.quadrant) || "NONE"),
-  ]);
+    ...remoteSubmissionImages().map(remoteImageSector),
+  ];
+  return mergeVisibleSectorsForSession(configuredVisibleSectors(), observed, ALL_SECTORS);
 }
 
+/** The order in which the workflow walks through the sectors of a finger. */
 export function autoAdvanceOrder(): FingerSector[] {
   const sectors = visibleSectors();
   if (!state.settings.autoAdvancePhotosFirstPanoramic || !sectors.includes("ABCD")) return sectors;

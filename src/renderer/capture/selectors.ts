@@ -1,86 +1,112 @@
 import type { FingerSector, FingerType } from "../../shared/constants.ts";
 import { dom } from "../app/dom.ts";
-import { FINGER_LABEL_KEYS, FINGERS, type PageCapture, SECTOR_LABEL_KEYS, state } from "../app/state.ts";
+import { FINGER_LABEL_KEYS, FINGERS, type MediaFilter, SECTOR_LABEL_KEYS, state } from "../app/state.ts";
 import { translate } from "../i18n/translate.ts";
 import { renderQualityIndicator, updateQualityContext } from "../preview/quality-indicator.ts";
-import { autoAdvanceOrder, visibleSectors } from "./sectors.ts";
+import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
+import {
+  acquisitionCoachClass,
+  buildAcquisitionCoachSlots,
+  isAcquisitionCoachOn,
+  renderAcquisitionCoach,
+} from "./acquisition-guide.ts";
+import {
+  captureCountForFinger,
+  captureCountForSector,
+  filteredCaptures,
+  remoteImageFinger,
+  remoteImageSector,
+} from "./captured-media.ts";
+import { renderCaptures } from "./gallery.ts";
+import { visibleSectors } from "./sectors.ts";
+import { backToLiveViewer } from "./viewing.ts";
 
-function passesMediaFilter(capture: PageCapture): boolean {
-  return (
-    state.captureMediaFilter === "all" ||
-    (state.captureMediaFilter === "videos") === (capture.mediaType === "video")
-  );
+interface SelectorButton {
+  code: string;
+  label: string;
+  name: string;
+  count: number;
+  active: boolean;
+  guideClass: string;
+  select: () => void;
 }
 
-function captureCount(finger: FingerType, sector?: FingerSector): number {
-  return state.captures.filter(
-    ({ metadata }, index) =>
-      passesMediaFilter(state.captures[index]!) &&
-      metadata?.finger === finger &&
-      (!sector || metadata.fingerSector === sector),
-  ).length;
+function appendSelectorButtonContent(button: HTMLButtonElement, label: string, count: number) {
+  const text = document.createElement("span");
+  text.className = "selector-button-label";
+  text.textContent = label;
+  button.append(text);
+  if (count === 0) return;
+  const badge = document.createElement("span");
+  badge.className = "selector-count-badge";
+  badge.textContent = String(count);
+  // The button's own name says it.
+  badge.ariaHidden = "true";
+  button.append(badge);
+  button.classList.add("has-count");
 }
 
-function selectorButton(code: string, name: string, count: number, active: boolean, onClick: () => void) {
+function selectorButton({ code, label, name, count, active, guideClass, select }: SelectorButton) {
   const button = document.createElement("button");
-  const label = document.createElement("span");
-  label.className = "selector-button-label";
-  label.textContent = code === "NONE" ? "?" : code;
-  button.append(label);
+  button.type = "button";
   button.dataset.code = code;
   button.title = name;
   // Whoever works by voice says what the button shows.
-  const spoken = code === "NONE" || name.includes(code) ? name : `${code} ${name}`;
-  button.setAttribute("aria-label", `${spoken}: ${count}`);
-  button.setAttribute("aria-pressed", String(active));
+  const spoken = label === "?" || name.includes(label) ? name : `${label} ${name}`;
+  button.ariaLabel = `${spoken}: ${count}`;
+  button.ariaPressed = String(active);
   button.classList.toggle("active", active);
-  if (count > 0) {
-    const badge = document.createElement("span");
-    badge.className = "selector-count-badge";
-    badge.textContent = String(count);
-    badge.ariaHidden = "true";
-    button.append(badge);
-    button.classList.add("has-capture", "has-count");
-  }
-  button.addEventListener("click", onClick);
+  button.classList.toggle("has-capture", count > 0);
+  if (guideClass && isAcquisitionCoachOn()) button.classList.add(guideClass);
+  appendSelectorButtonContent(button, label, count);
+  button.addEventListener("click", () => {
+    select();
+    refreshSelectors();
+  });
   return button;
 }
 
 /** Rebuilds a row without taking the focus from whoever works with the keyboard. */
 function replaceButtons(row: HTMLElement, buttons: HTMLButtonElement[]) {
-  const focused = row.contains(document.activeElement)
-    ? (document.activeElement as HTMLElement).dataset.code
-    : null;
+  const focused = document.activeElement;
+  const code = row.contains(focused) ? (focused as HTMLElement).dataset.code : undefined;
   row.replaceChildren(...buttons);
-  buttons.find((button) => button.dataset.code === focused)?.focus();
+  buttons.find((button) => button.dataset.code === code)?.focus();
 }
 
-function buildFingerButtons() {
-  const buttons = FINGERS.map((finger) =>
-    selectorButton(
-      finger,
-      translate(FINGER_LABEL_KEYS[finger]),
-      captureCount(finger),
-      finger === state.selectedFinger,
-      () => selectPosition(finger, state.selectedSector),
-    ),
-  );
-  replaceButtons(dom.fingerButtons, buttons);
+function buildFingerButtons(slots = buildAcquisitionCoachSlots()) {
+  const button = (finger: FingerType) =>
+    selectorButton({
+      code: finger,
+      label: finger,
+      name: translate(FINGER_LABEL_KEYS[finger]),
+      count: captureCountForFinger(finger),
+      active: finger === state.selectedFinger,
+      guideClass: acquisitionCoachClass(slots, finger),
+      select: () => {
+        state.selectedFinger = finger;
+      },
+    });
+  replaceButtons(dom.fingerButtons, FINGERS.map(button));
 }
 
-function buildSectorButtons() {
+function buildSectorButtons(slots = buildAcquisitionCoachSlots()) {
   const sectors = visibleSectors();
+  const finger = state.selectedFinger;
   if (!sectors.includes(state.selectedSector)) state.selectedSector = sectors[0] ?? "A";
-  const buttons = sectors.map((sector) =>
-    selectorButton(
-      sector,
-      translate(SECTOR_LABEL_KEYS[sector]),
-      captureCount(state.selectedFinger, sector),
-      sector === state.selectedSector,
-      () => selectPosition(state.selectedFinger, sector),
-    ),
-  );
-  replaceButtons(dom.sectorButtons, buttons);
+  const button = (sector: FingerSector) =>
+    selectorButton({
+      code: sector,
+      label: sector === "NONE" ? "?" : sector,
+      name: translate(SECTOR_LABEL_KEYS[sector]),
+      count: captureCountForSector(finger, sector),
+      active: sector === state.selectedSector,
+      guideClass: acquisitionCoachClass(slots, finger, sector),
+      select: () => {
+        state.selectedSector = sector;
+      },
+    });
+  replaceButtons(dom.sectorButtons, sectors.map(button));
 }
 
 /** Beside the shutter: where will this photo go? */
@@ -92,30 +118,43 @@ function renderPositionStamp() {
     state.selectedSector === "NONE" ? "?" : state.selectedSector;
 }
 
-export function refreshSelectors() {
-  buildFingerButtons();
-  buildSectorButtons();
+/** Both rows, the guide and the stamp show the selected position. */
+export function renderPosition() {
+  const slots = buildAcquisitionCoachSlots();
+  buildFingerButtons(slots);
+  buildSectorButtons(slots);
   renderPositionStamp();
+  renderAcquisitionCoach(slots);
+}
+
+/** Whether the viewed item lies outside what is selected now. */
+function isViewedItemElsewhere(): boolean {
+  const isElsewhere = (finger: unknown, sector: unknown) =>
+    finger !== state.selectedFinger || sector !== state.selectedSector;
+  const capture = getSelectedCapture();
+  if (capture)
+    return (
+      !filteredCaptures().includes(capture) ||
+      isElsewhere(capture.metadata?.finger, capture.metadata?.fingerSector)
+    );
+  const image = getSelectedRemoteImage();
+  return (
+    image !== null &&
+    (state.captureMediaFilter === "videos" || isElsewhere(remoteImageFinger(image), remoteImageSector(image)))
+  );
+}
+
+/** Ends every change of the position, the filter, the captures or the settings. */
+export function refreshSelectors({ renderCaptureList = true } = {}) {
+  if (isViewedItemElsewhere()) backToLiveViewer();
+  renderPosition();
+  if (renderCaptureList) renderCaptures();
   updateQualityContext();
   renderQualityIndicator(state.quality);
 }
 
-function selectPosition(finger: FingerType, sector: FingerSector) {
-  state.selectedFinger = finger;
-  state.selectedSector = sector;
+export function setCaptureMediaFilter(filter: MediaFilter) {
+  if (filter === state.captureMediaFilter) return;
+  state.captureMediaFilter = filter;
   refreshSelectors();
 }
-
-function neighbour<T>(list: readonly T[], current: T, step: 1 | -1): T {
-  const index = list.indexOf(current);
-  return (index >= 0 && list[index + step]) || current;
-}
-
-export const goToPreviousSector = () =>
-  selectPosition(state.selectedFinger, neighbour(autoAdvanceOrder(), state.selectedSector, -1));
-export const goToNextSector = () =>
-  selectPosition(state.selectedFinger, neighbour(autoAdvanceOrder(), state.selectedSector, 1));
-export const goToPreviousFinger = () =>
-  selectPosition(neighbour(FINGERS, state.selectedFinger, -1), state.selectedSector);
-export const goToNextFinger = () =>
-  selectPosition(neighbour(FINGERS, state.selectedFinger, 1), state.selectedSector);

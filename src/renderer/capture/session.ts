@@ -1,74 +1,122 @@
-import type { SessionInfo } from "../../shared/contract/index.ts";
+import type { SessionInfo, SessionLoadProgress } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
 import { state } from "../app/state.ts";
-import { hasSessionStoredCaptures, isDirectUploadWorkflow } from "../app/utilities.ts";
-import { isLocalRuntimeMode, translate, translateWithParams } from "../i18n/translate.ts";
+import { hasSessionStoredCaptures, isDirectUploadWorkflow, safeString } from "../app/utilities.ts";
+import type { TextKey } from "../i18n/tables.ts";
+import { translate, translateWithParams } from "../i18n/translate.ts";
 import { setCameraStatus } from "../preview/status-line.ts";
+import { photoDelay, photoEnds } from "./countdown.ts";
 import { refreshSelectors } from "./selectors.ts";
-import { backToLiveViewer } from "./workflow.ts";
+import { hasSessionFolderActions, refreshSessionFolderActions, setSessionPath } from "./session-folder.ts";
+import { backToLiveViewer } from "./viewing.ts";
 
-export function setSessionPath(path: string) {
-  state.sessionPath = path;
-  dom.sessionPath.textContent = path || "-";
-  dom.sessionPath.title = path || translate("sessionPathPendingHint");
-  refreshSessionFolderActions();
+const wholeCount = (value: unknown) => Math.max(0, Math.trunc(Number(value)) || 0);
+
+function sessionLoadProgressMessage({ processed, total, fileName }: Partial<SessionLoadProgress>): string {
+  const count = wholeCount(total);
+  if (count === 0) return translate("sessionLoadPreparing");
+  const current = Math.min(wholeCount(processed), count);
+  const message = translateWithParams("sessionLoadProgress", "", { current, total: count });
+  return `${message} ${safeString(fileName)}`.trim();
 }
 
-export function refreshSessionFolderActions() {
-  const hidden = isDirectUploadWorkflow() || isLocalRuntimeMode();
-  dom.openExistingSessionButton.classList.toggle("hidden", hidden || state.sessionPath !== "");
-  dom.openCurrentSessionFolderButton.classList.toggle("hidden", hidden || state.sessionPath === "");
-  dom.closeSessionButton.classList.toggle("hidden", hidden || state.sessionPath === "");
-}
-
-export async function openCurrentSessionFolderFromUi() {
-  try {
-    const { ok } = unwrapResult(await OrbelleDesktopAPI.openSessionFolder());
-    if (!ok) throw new Error();
-  } catch {
-    setCameraStatus(translate("cameraStatusOpenFolderFailed"), "warning");
+function showSessionLoadOverlay(progress: Partial<SessionLoadProgress> = {}) {
+  const total = wholeCount(progress.total);
+  dom.sessionLoadTitle.textContent = translate("sessionLoadTitle");
+  dom.sessionLoadMessage.textContent = sessionLoadProgressMessage(progress);
+  if (total > 0) {
+    dom.sessionLoadProgress.max = total;
+    dom.sessionLoadProgress.value = Math.min(wholeCount(progress.processed), total);
+  } else {
+    // Without a value the bar runs, as nobody knows yet how long it takes.
+    dom.sessionLoadProgress.removeAttribute("value");
   }
+  dom.sessionLoadOverlay.classList.remove("hidden");
 }
 
-function showSession(session: SessionInfo) {
-  backToLiveViewer();
-  state.captures = session.captures ?? [];
-  setSessionPath(session.sessionPath);
+function hideSessionLoadOverlay() {
+  dom.sessionLoadOverlay.classList.add("hidden");
+  dom.sessionLoadProgress.value = 0;
+}
+
+/** The end of a small folder can come after its answer, which has hidden the overlay: it must not show it again. */
+export function handleSessionLoadProgress(progress: SessionLoadProgress) {
+  if (["completed", "error"].includes(progress.stage)) hideSessionLoadOverlay();
+  else showSessionLoadOverlay(progress);
+}
+
+/** Asks first when captures would leave the screen, and lets a photo on its way reach its own session. */
+async function mayReplaceSession(title: TextKey, message: TextKey): Promise<boolean> {
+  const question = { title: translate(title), message: translate(message) };
+  if (hasSessionStoredCaptures() && !unwrapResult(await OrbelleDesktopAPI.showConfirmDialog(question)))
+    return false;
+  photoDelay.cancel();
+  await photoEnds();
+  return true;
+}
+
+function showSession({ captures, sessionPath }: SessionInfo) {
+  state.captures = captures ?? [];
+  state.selectedCaptureId = null;
+  state.selectedRemoteImageId = null;
+  state.activeCaptureSubmission = null;
+  state.activeCaptureSubmissionOrganizationId = null;
+  setSessionPath(sessionPath);
   refreshSelectors();
+  backToLiveViewer();
 }
 
-/** Asks first when captures would leave the screen. */
-async function mayReplaceCaptures(title: string, message: string): Promise<boolean> {
-  if (!hasSessionStoredCaptures()) return true;
-  return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog({ title, message }));
+/** In the status line, and in a box that nobody misses; without the box the line still says it. */
+async function showSessionLoadProblem(title: TextKey, message: TextKey, detail?: string) {
+  setCameraStatus(detail ?? translate(message), "error");
+  const box = { title: translate(title), message: translate(message), ...(detail && { detail }) };
+  await OrbelleDesktopAPI.showWarningDialog(box).catch(() => undefined);
+}
+
+async function loadChosenSession() {
+  const session = unwrapResult(await OrbelleDesktopAPI.openExistingSessionFolder());
+  if (session.cancelled) return;
+  if (session.invalidReason) {
+    await showSessionLoadProblem("sessionLoadNoPicturesTitle", "sessionLoadNoPicturesMessage");
+    return;
+  }
+  showSession(session);
+  const count = session.capturesCount || state.captures.length;
+  setCameraStatus(translateWithParams("cameraStatusExistingSessionLoaded", "", { count }));
 }
 
 export async function openExistingSessionFromUi() {
+  if (isDirectUploadWorkflow()) {
+    refreshSessionFolderActions();
+    return;
+  }
+  if (!(await mayReplaceSession("openExistingSessionTitle", "openExistingSessionConfirm"))) return;
+  showSessionLoadOverlay();
   try {
-    const title = translate("openExistingSessionTitle");
-    if (!(await mayReplaceCaptures(title, translate("openExistingSessionConfirm")))) return;
-    const session = unwrapResult(await OrbelleDesktopAPI.openExistingSessionFolder());
-    if (session.cancelled) return;
-    if (session.invalidReason) {
-      const message = translate("sessionLoadNoPicturesMessage");
-      setCameraStatus(message, "warning");
-      return;
-    }
-    showSession(session);
-    const count = session.captures.length;
-    setCameraStatus(translateWithParams("cameraStatusExistingSessionLoaded", "", { count }));
+    await loadChosenSession();
   } catch (error) {
-    setCameraStatus(`${translate("sessionLoadFailed")} ${mapFriendlyApiError(error)}`, "error");
+    await showSessionLoadProblem("openExistingSessionTitle", "sessionLoadFailed", mapFriendlyApiError(error));
+  } finally {
+    hideSessionLoadOverlay();
   }
 }
 
-export async function startNewSessionFromUi() {
+export async function openCurrentSessionFolderFromUi() {
+  if (!safeString(state.sessionPath) || !hasSessionFolderActions()) {
+    refreshSessionFolderActions();
+    return;
+  }
   try {
-    const title = translate("closeSessionButton");
-    if (!(await mayReplaceCaptures(title, translate("closeSessionConfirm")))) return;
-    showSession(unwrapResult(await OrbelleDesktopAPI.startNewSession()));
+    const { ok } = unwrapResult(await OrbelleDesktopAPI.openSessionFolder());
+    if (!ok) setCameraStatus(translate("cameraStatusOpenFolderFailed"), "error");
   } catch (error) {
     setCameraStatus(mapFriendlyApiError(error), "error");
   }
+}
+
+/** The files stay in their folder; a failure is reported like any other of the page. */
+export async function startNewSessionFromUi() {
+  if (!(await mayReplaceSession("closeSessionButton", "closeSessionConfirm"))) return;
+  showSession(unwrapResult(await OrbelleDesktopAPI.startNewSession()));
 }

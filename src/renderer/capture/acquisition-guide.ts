@@ -1,0 +1,169 @@
+import type { FingerSector, FingerType } from "../../shared/constants.ts";
+import type { CaptureMetadata, QualityAssessment } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { FINGERS, type PageCapture, QUALITY_LABEL_KEYS, state } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+import type { TextKey } from "../i18n/tables.ts";
+import { translate, translateWithParams } from "../i18n/translate.ts";
+import { remoteImageFinger, remoteImageSector, remoteSubmissionImages } from "./captured-media.ts";
+import { visibleSectors } from "./sectors.ts";
+
+type Quality = QualityAssessment | null | undefined;
+
+const ACQUISITION_REDO_ISSUES: readonly string[] = [
+  "TOO_DARK",
+  "TOO_MANY_REFLECTIONS",
+  "TOO_BLURRY",
+  "INCORRECT_PLACEMENT",
+  "INVALID",
+  "LOW_MAGNIFICATION",
+];
+
+/** Two photos whose hashes differ in no more bits show nearly the same picture. */
+const DUPLICATE_MAX_BITS = 5;
+
+export interface AcquisitionCoachSlot {
+  finger: FingerType;
+  sector: FingerSector;
+  covered: boolean;
+  needsRedo: boolean;
+  /** Its latest photo looks like that of another position. */
+  duplicate: boolean;
+  calibrationWarning: boolean;
+  quality: Quality;
+}
+
+type Slots = ReadonlyMap<string, AcquisitionCoachSlot>;
+
+export const isAcquisitionCoachOn = () => state.settings.acquisitionCoachEnabled !== false;
+
+const redoIssue = (quality: Quality) =>
+  Array.isArray(quality?.issues)
+    ? quality.issues.find((issue) => ACQUISITION_REDO_ISSUES.includes(issue))
+    : undefined;
+
+export function acquisitionCoachQualityNeedsRedo(quality: Quality): boolean {
+  return quality?.qualityLevel === "BAD" || redoIssue(quality) !== undefined;
+}
+
+export function acquisitionCoachHasUsableCalibration(metadata: CaptureMetadata | undefined): boolean {
+  return [metadata?.magnification, metadata?.wholeWidthMillimeters].every(
+    (value) => Number(value) > 0 && Number.isFinite(Number(value)),
+  );
+}
+
+/** What is wrong with a photo, in a few words; empty when nothing is known. */
+export function acquisitionCoachQualityText(quality: Quality): string {
+  const label = redoIssue(quality) ?? quality?.displayQualityLabel ?? "";
+  return Object.hasOwn(QUALITY_LABEL_KEYS, label) ? translate(QUALITY_LABEL_KEYS[label]!, label) : "";
+}
+
+export function capturePerceptualHash(capture: PageCapture): string {
+  const hash = safeString(capture.metadata?.perceptualHash).toLowerCase();
+  return /^[0-9a-f]{16}$/.test(hash) ? hash : "";
+}
+
+export function perceptualHashDistanceForCoach(a: string, b: string): number {
+  if (!a || !b) return 64;
+  const difference = BigInt(`0x${a}`) ^ BigInt(`0x${b}`);
+  return difference.toString(2).replaceAll("0", "").length;
+}
+
+/** Positions to cover. Photos without a sector count only when no other sector is in use. */
+export function acquisitionCoachSectors(): FingerSector[] {
+  const sectors = visibleSectors().filter((sector) => sector !== "NONE");
+  return sectors.length > 0 ? sectors : ["NONE"];
+}
+
+const slotKey = (finger: string, sector: string) => `${finger}:${sector}`;
+
+/** Every position, judged by its latest capture alone. */
+export function buildAcquisitionCoachSlots(): Slots {
+  const latest = new Map(
+    state.captures.map((capture) => [
+      slotKey(capture.metadata?.finger, capture.metadata?.fingerSector),
+      capture,
+    ]),
+  );
+  const remote = new Set(
+    remoteSubmissionImages().map((image) => slotKey(remoteImageFinger(image), remoteImageSector(image))),
+  );
+  const slots = new Map<string, AcquisitionCoachSlot>();
+  const hashed: { slot: AcquisitionCoachSlot; hash: string }[] = [];
+  const sectors = acquisitionCoachSectors();
+  for (const finger of FINGERS) {
+    for (const sector of sectors) {
+      const key = slotKey(finger, sector);
+      const capture = latest.get(key);
+      const quality = capture?.metadata.triggerQualityAssessment;
+      const slot: AcquisitionCoachSlot = {
+        finger,
+        sector,
+        covered: capture !== undefined || remote.has(key),
+        needsRedo: acquisitionCoachQualityNeedsRedo(quality),
+        duplicate: false,
+        calibrationWarning: capture !== undefined && !acquisitionCoachHasUsableCalibration(capture.metadata),
+        quality,
+      };
+      slots.set(key, slot);
+      const hash = capture && capturePerceptualHash(capture);
+      if (hash) hashed.push({ slot, hash });
+    }
+  }
+  hashed.forEach((one, index) => {
+    for (const other of hashed.slice(index + 1)) {
+      if (perceptualHashDistanceForCoach(one.hash, other.hash) > DUPLICATE_MAX_BITS) continue;
+      for (const { slot } of [one, other]) slot.duplicate = slot.needsRedo = true;
+    }
+  });
+  return slots;
+}
+
+/** How the guide marks a finger's button, or that of one of its sectors. */
+export function acquisitionCoachClass(slots: Slots, finger: FingerType, sector?: FingerSector): string {
+  const relevant = [...slots.values()].filter(
+    (slot) => slot.finger === finger && (sector === undefined || slot.sector === sector),
+  );
+  if (relevant.length === 0) return "";
+  if (relevant.some((slot) => slot.needsRedo)) return "coach-needs-redo";
+  return relevant.every((slot) => slot.covered) ? "coach-covered" : "coach-missing";
+}
+
+/** What to do next, with the icon that goes with it. */
+function advice(slot: AcquisitionCoachSlot | undefined): ["next" | "attention" | "covered", string] {
+  const finger = slot?.finger ?? state.selectedFinger;
+  const sector = slot?.sector ?? state.selectedSector;
+  const text = (key: TextKey, reason = "") => translateWithParams(key, "", { finger, sector, reason });
+  if (slot?.duplicate) return ["attention", text("acquisitionCoachDuplicate")];
+  if (slot?.needsRedo) {
+    const quality = acquisitionCoachQualityText(slot.quality);
+    return ["attention", text("acquisitionCoachRedo", quality && `: ${quality}`)];
+  }
+  if (slot?.calibrationWarning) return ["attention", text("acquisitionCoachCalibration")];
+  if (slot?.covered) return ["covered", text("acquisitionCoachCovered")];
+  return ["next", text("acquisitionCoachMissing")];
+}
+
+export function renderAcquisitionCoach(slots = buildAcquisitionCoachSlots()) {
+  const panel = dom.acquisitionCoach;
+  panel.classList.toggle("hidden", !isAcquisitionCoachOn());
+  if (!isAcquisitionCoachOn()) return;
+  const all = [...slots.values()];
+  const covered = all.filter((slot) => slot.covered).length;
+  const needsAttention = all.some((slot) => slot.needsRedo || slot.calibrationWarning);
+  const ready = covered === all.length && !needsAttention;
+  const slot =
+    slots.get(slotKey(state.selectedFinger, state.selectedSector)) ??
+    all.find((other) => other.needsRedo || !other.covered);
+
+  dom.acquisitionCoachProgress.max = Math.max(1, all.length);
+  dom.acquisitionCoachProgress.value = covered;
+  const params = { covered, total: all.length };
+  dom.acquisitionCoachSummary.textContent = translateWithParams("acquisitionCoachProgress", "", params);
+  panel.classList.toggle("ready", ready);
+  panel.classList.toggle("needs-attention", needsAttention);
+  const [icon, message] = ready ? ["covered", translate("acquisitionCoachReady")] : advice(slot);
+  panel.dataset.advice = icon;
+  // Written only when it changes: every write is read out to users of a screen reader.
+  if (dom.acquisitionCoachMessage.textContent !== message) dom.acquisitionCoachMessage.textContent = message;
+}

@@ -1,0 +1,85 @@
+import type { FingerSector, FingerType } from "../../shared/constants.ts";
+import type { CaptureRecord, SubmissionImage } from "../../shared/contract/index.ts";
+import { type PageCapture, state } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+
+export const captureIsVideo = (capture: PageCapture) => capture.mediaType === "video";
+
+/** The images of the cloud submission that is being edited. */
+export function remoteSubmissionImages(): SubmissionImage[] {
+  const images = state.activeCaptureSubmission?.images;
+  return Array.isArray(images) ? images : [];
+}
+
+export const remoteImageFinger = (image: SubmissionImage) => safeString(image.imageType).toUpperCase();
+export const remoteImageSector = (image: SubmissionImage) =>
+  safeString(image.quadrant).toUpperCase() || "NONE";
+
+/** The session's captures that the media filter lets through. */
+export function filteredCaptures(): PageCapture[] {
+  if (state.captureMediaFilter === "all") return state.captures;
+  const videos = state.captureMediaFilter === "videos";
+  return state.captures.filter((capture) => captureIsVideo(capture) === videos);
+}
+
+/** A submission holds photos only. */
+export function filteredRemoteImages(): SubmissionImage[] {
+  return state.captureMediaFilter === "videos" ? [] : remoteSubmissionImages();
+}
+
+const isCaptureAt = ({ metadata }: PageCapture, finger: string, sector?: string) =>
+  metadata?.finger === finger && (sector === undefined || metadata.fingerSector === sector);
+
+/** An image that names no finger or no sector may belong to any: it is offered at all of them. */
+function isRemoteImageAt(image: SubmissionImage, finger: string, sector?: string): boolean {
+  const ofFinger = ["", finger].includes(remoteImageFinger(image));
+  return ofFinger && (sector === undefined || ["NONE", sector].includes(remoteImageSector(image)));
+}
+
+function countAt(finger: FingerType, sector?: FingerSector): number {
+  return (
+    filteredCaptures().filter((capture) => isCaptureAt(capture, finger, sector)).length +
+    filteredRemoteImages().filter((image) => isRemoteImageAt(image, finger, sector)).length
+  );
+}
+
+export const captureCountForFinger = (finger: FingerType) => countAt(finger);
+export const captureCountForSector = (finger: FingerType, sector: FingerSector) => countAt(finger, sector);
+
+export function getCapturesForSelection(): PageCapture[] {
+  const { selectedFinger, selectedSector } = state;
+  return filteredCaptures().filter((capture) => isCaptureAt(capture, selectedFinger, selectedSector));
+}
+
+export function remoteImagesForSelection(): SubmissionImage[] {
+  const { selectedFinger, selectedSector } = state;
+  return filteredRemoteImages().filter((image) => isRemoteImageAt(image, selectedFinger, selectedSector));
+}
+
+/** Where an image of the submission is loaded from; empty when it has no address. */
+export function remoteImageSource(image: SubmissionImage): string {
+  const address = safeString(image.url);
+  if (!address) return "";
+  if (URL.canParse(address)) return new URL(address).href;
+  const base = [state.auth.apiBaseUrl, state.localRuntime?.apiBaseUrl, state.config?.apiURL].find(safeString);
+  if (!base || !URL.canParse(base)) return address;
+  // A relative address counts from the service's own path, also when it begins with a slash.
+  const folder = new URL(base);
+  folder.pathname = folder.pathname.replace(/\/*$/, "/");
+  const relative = address.replace(/^\/+/, "");
+  return URL.canParse(relative, folder) ? new URL(relative, folder).href : address;
+}
+
+/**
+ * Takes over the main process's list. A record that the page has already stays the page's own: it carries the
+ * upload state, and measurements that are still being saved.
+ */
+export function adoptCaptures(records: readonly CaptureRecord[]) {
+  const known = new Map(state.captures.map((capture) => [capture.id, capture]));
+  state.captures = records.map((record) => known.get(record.id) ?? record);
+}
+
+/** A list that was read while the photo was on its way may hold it already. */
+export function addCapture(record: PageCapture) {
+  adoptCaptures([...state.captures.filter(({ id }) => id !== record.id), record]);
+}

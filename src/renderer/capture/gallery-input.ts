@@ -1,0 +1,48 @@
+import { dom } from "../app/dom.ts";
+import type { MediaFilter } from "../app/state.ts";
+import { getCapturesForSelection, remoteImagesForSelection } from "./captured-media.ts";
+import { removeSelectedCapture } from "./removal.ts";
+import { captureReviewKey, currentReviewImageKey, remoteReviewKey } from "./review-order.ts";
+import { setCaptureMediaFilter } from "./selectors.ts";
+import { backToLiveViewer, showCaptureInViewer, showRemoteImageInViewer } from "./viewing.ts";
+
+const isInside = (target: EventTarget | null, selector: string) =>
+  target instanceof Element ? target.closest<HTMLElement>(selector) : null;
+
+function itemOfCard(card: HTMLElement) {
+  const { key } = card.dataset;
+  return {
+    capture: getCapturesForSelection().find((capture) => captureReviewKey(capture) === key) ?? null,
+    image: remoteImagesForSelection().find((image) => remoteReviewKey(image.imageId) === key) ?? null,
+  };
+}
+
+/** A card shows its item, and the card of the viewed item leads back to the live picture. */
+function openCard(card: HTMLElement) {
+  const { capture, image } = itemOfCard(card);
+  if (card.dataset.key === currentReviewImageKey()) backToLiveViewer();
+  else if (capture) showCaptureInViewer(capture);
+  else if (image) showRemoteImageInViewer(image);
+}
+
+export function registerGalleryEvents() {
+  dom.capturesList.addEventListener("click", ({ target }) => {
+    const card = isInside(target, ".capture-card");
+    if (!card) return;
+    const { capture, image } = itemOfCard(card);
+    if (isInside(target, ".capture-card-delete")) void removeSelectedCapture(capture, image);
+    else if (!isInside(target, "button")) openCard(card);
+  });
+  dom.capturesList.addEventListener("keydown", (event) => {
+    const card = event.target as HTMLElement;
+    // A key on one of the card's own buttons belongs to that button.
+    if (!card.matches(".capture-card") || (event.code !== "Space" && event.key !== "Enter")) return;
+    event.preventDefault();
+    event.stopPropagation();
+    openCard(card);
+  });
+  dom.captureMediaFilter.addEventListener("click", ({ target }) => {
+    const filter = isInside(target, "button")?.dataset.captureMediaFilter;
+    if (filter) setCaptureMediaFilter(filter as MediaFilter);
+  });
+}

@@ -1,0 +1,274 @@
+import type { SubmissionImage } from "../../shared/contract/index.ts";
+import { fileUrlFromPath } from "../app/addresses.ts";
+import { dom } from "../app/dom.ts";
+import { icon } from "../app/icon.ts";
+import { type MediaFilter, type PageCapture, state } from "../app/state.ts";
+import { isDirectUploadWorkflow, safeString, syncTemporaryCaptureCloseState } from "../app/utilities.ts";
+import type { TextKey } from "../i18n/tables.ts";
+import { translate, translateWithParams } from "../i18n/translate.ts";
+import { shortNumber } from "../preview/magnification-badge.ts";
+import {
+  acquisitionCoachQualityNeedsRedo,
+  acquisitionCoachQualityText,
+  isAcquisitionCoachOn,
+} from "./acquisition-guide.ts";
+import {
+  captureIsVideo,
+  filteredCaptures,
+  filteredRemoteImages,
+  getCapturesForSelection,
+  remoteImageSource,
+  remoteImagesForSelection,
+} from "./captured-media.ts";
+import { captureReviewKey, currentReviewImageKey, remoteReviewKey } from "./review-order.ts";
+import { refreshSessionFolderActions } from "./session-folder.ts";
+
+type FilterTexts = Record<"title" | "total" | "emptyPosition" | "emptyList", TextKey>;
+
+const FILTER_TEXTS: Readonly<Record<MediaFilter, FilterTexts>> = {
+  all: {
+    title: "capturedMediaTitle",
+    total: "totalCapturesLabel",
+    emptyPosition: "captureNoCapturesForSelection",
+    emptyList: "captureNoCapturesYet",
+  },
+  photos: {
+    title: "capturedPhotosTitle",
+    total: "totalPhotosLabel",
+    emptyPosition: "captureNoPhotosForSelection",
+    emptyList: "captureNoPhotosYet",
+  },
+  videos: {
+    title: "capturedVideosTitle",
+    total: "totalVideosLabel",
+    emptyPosition: "captureNoVideosForSelection",
+    emptyList: "captureNoVideosYet",
+  },
+};
+
+function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: string, text = "") {
+  return Object.assign(document.createElement(tag), { className, textContent: text });
+}
+
+const line = (key: TextKey, value: string) => `${translate(key)}: ${value}`;
+
+function appendCaptureCardBadge(card: HTMLElement, badge: HTMLElement) {
+  let row = card.querySelector(".capture-card-badges");
+  if (!row) {
+    row = element("div", "capture-card-badges");
+    card.prepend(row);
+  }
+  row.append(badge);
+}
+
+function appendCaptureCardDeleteButton(card: HTMLElement, fileName: string) {
+  const button = element("button", "ghost capture-card-delete");
+  button.title = line("deleteLocalPreviewButton", fileName);
+  button.ariaLabel = button.title;
+  button.append(icon("#icon-x"));
+  card.append(button);
+}
+
+/** The card works like a button; its listeners sit on the list, once for all cards. */
+function makeCaptureCardKeyboardAccessible(card: HTMLElement, ariaLabel: string) {
+  const selected = card.classList.contains("selected");
+  card.tabIndex = 0;
+  card.role = "button";
+  card.ariaLabel = ariaLabel;
+  card.ariaPressed = String(selected);
+  if (!selected) return;
+  const text = translate("captureSelectedLabel");
+  const badge = element("span", "capture-card-badge capture-selection-badge", `✓ ${text}`);
+  badge.title = text;
+  badge.ariaHidden = "true";
+  appendCaptureCardBadge(card, badge);
+}
+
+function thumbnail(source: string, name: string) {
+  const image = element("img", "");
+  image.loading = "lazy";
+  image.decoding = "async";
+  image.alt = name;
+  image.addEventListener("error", () => {
+    image.alt = `${name} (${translate("capturePreviewUnavailable")})`;
+    image.classList.add("preview-unavailable");
+  });
+  if (source) image.src = source;
+  return image;
+}
+
+/** Every line is plain text: names come from files and devices. */
+function textBlock(name: string, ...lines: (HTMLElement | string)[]) {
+  const block = element("div", "capture-card-text");
+  block.title = name;
+  block.append(element("strong", "", name));
+  for (const entry of lines.filter(Boolean))
+    block.append(typeof entry === "string" ? element("span", "", entry) : entry);
+  return block;
+}
+
+function newCard(key: string, className: string) {
+  const card = element("article", `capture-card ${className}`);
+  card.dataset.key = key;
+  card.classList.toggle("selected", key === currentReviewImageKey());
+  return card;
+}
+
+function cardLabel(key: TextKey, name: string, finger: unknown, sector: unknown) {
+  return translateWithParams(key, "", { n: name, finger: safeString(finger), sector: safeString(sector) });
+}
+
+function remoteCard(image: SubmissionImage) {
+  const name = image.imageFileName || image.imageId;
+  const card = newCard(remoteReviewKey(image.imageId), "remote");
+  makeCaptureCardKeyboardAccessible(
+    card,
+    cardLabel("captureCardAriaLabel", name, image.imageType, image.quadrant),
+  );
+  const existing = translate("captureExistingLabel");
+  appendCaptureCardBadge(card, element("span", "capture-card-badge existing-badge", existing));
+  card.append(
+    thumbnail(remoteImageSource(image), name),
+    textBlock(
+      name,
+      existing,
+      Number.isFinite(image.augments) ? line("magnificationLabel", `${shortNumber(image.augments!)}x`) : "",
+      image.sourceName ? line("deviceLabel", image.sourceName) : "",
+    ),
+  );
+  appendCaptureCardDeleteButton(card, name);
+  return card;
+}
+
+/** What the acquisition guide thinks of the photo, when it is not content. */
+function guideLine({ metadata }: PageCapture): HTMLElement | string {
+  const quality = metadata?.triggerQualityAssessment;
+  const redo = acquisitionCoachQualityNeedsRedo(quality);
+  const warn = quality?.qualityLevel === "WARN";
+  if (!isAcquisitionCoachOn() || !(redo || warn || quality?.displayQualityLabel === "LOW_QUALITY")) return "";
+  const text =
+    acquisitionCoachQualityText(quality) || translate(warn ? "qualityLabelMedium" : "qualityLabelLow");
+  return element("span", redo ? "bad" : "warn", line("acquisitionCoachTitle", text));
+}
+
+function uploadLine({ uploadStatus, uploadError }: PageCapture): HTMLElement | string {
+  if (uploadStatus === "failed")
+    return element("span", "bad", line("captureUploadFailedLabel", uploadError ?? ""));
+  if (uploadStatus === "uploading") return translate("captureUploadingLabel");
+  return uploadStatus === "uploaded" ? translate("captureSavedRemoteLabel") : "";
+}
+
+function localCardClass({ metadata, uploadStatus }: PageCapture): string {
+  const level = isAcquisitionCoachOn() ? metadata?.triggerQualityAssessment?.qualityLevel : undefined;
+  const quality = { BAD: "coach-quality-bad", WARN: "coach-quality-warn", GOOD: "" };
+  const upload = { failed: "upload-failed", uploading: "uploading", uploaded: "uploaded", pending: "" };
+  return [level && quality[level], uploadStatus && upload[uploadStatus]].filter(Boolean).join(" ");
+}
+
+function videoThumbnail(capture: PageCapture) {
+  const tile = element("div", "video-thumbnail");
+  tile.role = "img";
+  tile.ariaLabel = capture.fileName;
+  const play = element("span", "capture-card-play");
+  play.append(icon("#icon-play"));
+  tile.append(play);
+  return tile;
+}
+
+function localCard(capture: PageCapture) {
+  const { fileName, metadata, uploadStatus } = capture;
+  const video = captureIsVideo(capture);
+  const card = newCard(captureReviewKey(capture), localCardClass(capture));
+  makeCaptureCardKeyboardAccessible(
+    card,
+    cardLabel(
+      video ? "captureVideoCardAriaLabel" : "captureCardAriaLabel",
+      fileName,
+      metadata?.finger,
+      metadata?.fingerSector,
+    ),
+  );
+  if (isDirectUploadWorkflow()) {
+    if (uploadStatus === "uploaded")
+      appendCaptureCardBadge(
+        card,
+        element("span", "capture-card-badge saved-badge", translate("captureSavedRemoteLabel")),
+      );
+    else if (!uploadStatus || uploadStatus === "pending")
+      appendCaptureCardBadge(
+        card,
+        element("span", "capture-card-badge new-badge", translate("captureNewLabel")),
+      );
+  }
+  const magnification = metadata?.magnification;
+  card.append(
+    video ? videoThumbnail(capture) : thumbnail(fileUrlFromPath(capture.path), fileName),
+    textBlock(
+      fileName,
+      line("magnificationLabel", Number.isFinite(magnification) ? `${shortNumber(magnification!)}x` : "?"),
+      line("deviceLabel", metadata?.deviceName || translate("captureUnknownDevice")),
+      guideLine(capture),
+      uploadLine(capture),
+    ),
+  );
+  appendCaptureCardDeleteButton(card, fileName);
+  return card;
+}
+
+function renderHeader(texts: FilterTexts, total: number) {
+  for (const [target, key] of [
+    [dom.capturedMediaTitle, texts.title],
+    [dom.globalCaptureCountLabel, texts.total],
+  ] as const) {
+    // Named as well, so that a change of the language finds the right text.
+    target.dataset.i18n = key;
+    target.textContent = translate(key);
+  }
+  dom.globalCaptureCount.textContent = String(total);
+  dom.globalCaptureCount.title = translate(texts.total);
+  for (const button of dom.captureMediaFilter.querySelectorAll("button")) {
+    const active = button.dataset.captureMediaFilter === state.captureMediaFilter;
+    button.classList.toggle("active", active);
+    button.ariaPressed = String(active);
+  }
+}
+
+function emptyListText(texts: FilterTexts, total: number): string {
+  const { selectedFinger: finger, selectedSector: sector } = state;
+  return total > 0
+    ? translateWithParams(texts.emptyPosition, "", { finger, sector })
+    : translate(texts.emptyList);
+}
+
+/**
+ * Replaces the cards but keeps what the user would miss: pictures that are loaded already, the place in the list
+ * and the keyboard's focus.
+ */
+function replaceCards(cards: HTMLElement[]) {
+  const list = dom.capturesList;
+  const previous = new Map([...list.children].map((card) => [(card as HTMLElement).dataset.key, card]));
+  const focused = document.activeElement?.closest<HTMLElement>(".capture-card")?.dataset.key;
+  for (const card of cards) {
+    const image = card.querySelector("img");
+    const loaded = previous.get(card.dataset.key)?.querySelector("img");
+    if (image && loaded?.src === image.src) image.replaceWith(loaded);
+  }
+  const { scrollTop } = list;
+  list.replaceChildren(...cards);
+  list.scrollTop = scrollTop;
+  if (focused) cards.find((card) => card.dataset.key === focused)?.focus({ preventScroll: true });
+}
+
+/** Lists the captures of the selected position, the latest first. */
+export function renderCaptures() {
+  syncTemporaryCaptureCloseState();
+  const texts = FILTER_TEXTS[state.captureMediaFilter];
+  const total = filteredCaptures().length + filteredRemoteImages().length;
+  renderHeader(texts, total);
+  refreshSessionFolderActions();
+  const cards = [
+    ...remoteImagesForSelection().reverse().map(remoteCard),
+    ...getCapturesForSelection().reverse().map(localCard),
+  ];
+  replaceCards(cards.length > 0 ? cards : [element("p", "capture-empty", emptyListText(texts, total))]);
+}

@@ -1,0 +1,94 @@
+import { ALL_SECTORS, FINGERS, state } from "../app/state.ts";
+import { currentReviewImageKey, type ReviewImageItem, reviewImagesInOrder } from "./review-order.ts";
+import { autoAdvanceOrder, visibleSectors } from "./sectors.ts";
+import { refreshSelectors, renderPosition } from "./selectors.ts";
+import { backToLiveViewer, showCaptureInViewer, showRemoteImageInViewer } from "./viewing.ts";
+
+type Direction = 1 | -1;
+
+/** Selects the item's position and shows it. */
+function showReviewImageItem({ finger, sector, capture, remoteImage }: ReviewImageItem) {
+  state.selectedCaptureId = null;
+  state.selectedRemoteImageId = null;
+  state.selectedFinger = FINGERS.find((code) => code === finger) ?? state.selectedFinger;
+  state.selectedSector = visibleSectors().find((code) => code === sector) ?? state.selectedSector;
+  renderPosition();
+  if (capture) showCaptureInViewer(capture);
+  else if (remoteImage) showRemoteImageInViewer(remoteImage);
+}
+
+export function navigateReviewImages(direction: Direction) {
+  const items = reviewImagesInOrder();
+  const index = items.findIndex((item) => item.key === currentReviewImageKey());
+  const item = items[index + direction];
+  if (item) showReviewImageItem(item);
+}
+
+/** After a removal: the first of these items that still exists, else the live picture. */
+export function showReviewNeighborOrLive(keys: readonly string[]) {
+  const items = reviewImagesInOrder();
+  const key = keys.find((candidate) => items.some((item) => item.key === candidate));
+  const item = items.find((candidate) => candidate.key === key);
+  if (item) {
+    showReviewImageItem(item);
+    return;
+  }
+  backToLiveViewer();
+  refreshSelectors();
+}
+
+const neighbour = <Code>(order: readonly Code[], current: Code, direction: Direction) => {
+  const index = order.indexOf(current);
+  return index < 0 ? undefined : order[index + direction];
+};
+
+/** While an item is viewed, every move steps through the items instead. */
+function move(direction: Direction, changePosition: () => void) {
+  if (currentReviewImageKey()) {
+    navigateReviewImages(direction);
+    return;
+  }
+  const { selectedFinger, selectedSector } = state;
+  changePosition();
+  if (state.selectedFinger !== selectedFinger || state.selectedSector !== selectedSector) refreshSelectors();
+}
+
+function moveSector(direction: Direction) {
+  move(direction, () => {
+    state.selectedSector =
+      neighbour(autoAdvanceOrder(), state.selectedSector, direction) ?? state.selectedSector;
+  });
+}
+
+function moveFinger(direction: Direction) {
+  move(direction, () => {
+    state.selectedFinger = neighbour(FINGERS, state.selectedFinger, direction) ?? state.selectedFinger;
+  });
+}
+
+export const goToPreviousSector = () => moveSector(-1);
+export const goToNextSector = () => moveSector(1);
+export const goToPreviousFinger = () => moveFinger(-1);
+export const goToNextFinger = () => moveFinger(1);
+
+/** On to where the next photo belongs; the last position of all stays. */
+export function advanceFingerSector() {
+  const order = autoAdvanceOrder();
+  const panoramicFirst = state.settings.autoAdvancePhotosFirstPanoramic;
+  const isFullNail = panoramicFirst && state.selectedSector === "ABCD";
+  if (!order.includes(state.selectedSector)) return;
+  const nextFinger = neighbour(FINGERS, state.selectedFinger, 1);
+  const nextSector = neighbour(order, state.selectedSector, 1);
+  if (isFullNail) {
+    // One view of every nail first, then back to the first finger for its sectors.
+    if (!nextFinger) state.selectedSector = nextSector ?? "ABCD";
+    state.selectedFinger = nextFinger ?? FINGERS[0];
+  } else if (nextSector) {
+    state.selectedSector = nextSector;
+  } else if (nextFinger) {
+    state.selectedFinger = nextFinger;
+    state.selectedSector =
+      (panoramicFirst && order.find((sector) => sector !== "ABCD")) || order[0] || ALL_SECTORS[0];
+  }
+  refreshSelectors();
+}

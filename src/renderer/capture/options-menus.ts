@@ -1,0 +1,103 @@
+import { dom } from "../app/dom.ts";
+import { unwrapResult } from "../app/errors.ts";
+import { state } from "../app/state.ts";
+import { setCameraStatus } from "../preview/status-line.ts";
+
+type MenuKind = "photo" | "video";
+
+const MAX_DURATION_SECONDS = 7 * 24 * 3600;
+/** What the duration field offers while none is stored. */
+const FALLBACK_DURATION_SECONDS = 60;
+const DURATION_UNITS = [3600, 60, 1];
+
+const menuElements = (kind: MenuKind) =>
+  kind === "photo"
+    ? { menu: dom.captureOptionsMenu, button: dom.captureOptionsButton }
+    : { menu: dom.videoRecordingOptionsMenu, button: dom.videoRecordingOptionsButton };
+
+function showMenu(kind: MenuKind, open: boolean) {
+  const { menu, button } = menuElements(kind);
+  menu.classList.toggle("hidden", !open);
+  button.ariaExpanded = String(open);
+}
+
+/** At most one of the two is open. */
+export function setAcquisitionOptionsMenuOpen(kind: MenuKind, open: boolean) {
+  if (open) closeAcquisitionOptionsMenus();
+  showMenu(kind, open);
+  const first = menuElements(kind).menu.querySelector<HTMLElement>("select, input");
+  if (open) requestAnimationFrame(() => first?.focus());
+}
+
+export function toggleAcquisitionOptionsMenu(kind: MenuKind) {
+  setAcquisitionOptionsMenuOpen(kind, menuElements(kind).menu.classList.contains("hidden"));
+}
+
+export function closeAcquisitionOptionsMenus() {
+  showMenu("photo", false);
+  showMenu("video", false);
+}
+
+export function boundedAcquisitionMenuValue(value: unknown, maximum: number): number | null {
+  const whole = Math.trunc(Number(value));
+  return whole >= 1 && whole <= maximum ? whole : null;
+}
+
+/** In the largest unit that gives a whole number. */
+export function acquisitionDurationParts(seconds: unknown, fallbackSeconds: number) {
+  const duration = boundedAcquisitionMenuValue(seconds, MAX_DURATION_SECONDS) ?? fallbackSeconds;
+  const unit = DURATION_UNITS.find((candidate) => duration % candidate === 0) ?? 1;
+  return { value: duration / unit, unit };
+}
+
+const chosenUnit = (unitSelect: HTMLSelectElement) =>
+  DURATION_UNITS.find((unit) => unit === Number(unitSelect.value)) ?? 1;
+
+export function updateAcquisitionDurationInputMaximum(
+  input: HTMLInputElement = dom.videoDurationLimitInput,
+  unitSelect: HTMLSelectElement = dom.videoDurationLimitUnit,
+) {
+  input.max = String(Math.floor(MAX_DURATION_SECONDS / chosenUnit(unitSelect)));
+}
+
+/** Whole seconds; null when the field holds no valid duration, which the field itself then explains. */
+export function acquisitionDurationSeconds(
+  input: HTMLInputElement,
+  unitSelect: HTMLSelectElement,
+): number | null {
+  updateAcquisitionDurationInputMaximum(input, unitSelect);
+  if (!input.reportValidity()) return null;
+  const value = boundedAcquisitionMenuValue(input.value, Number(input.max));
+  return value && value * chosenUnit(unitSelect);
+}
+
+/** Shows the stored delays and duration. */
+export function applyAcquisitionSettings() {
+  const { captureDelaySeconds, videoRecordingDelaySeconds, videoRecordingDurationLimitSeconds } =
+    state.settings;
+  dom.captureDelaySelect.value = String(captureDelaySeconds || 0);
+  dom.videoRecordingDelaySelect.value = String(videoRecordingDelaySeconds || 0);
+  const parts = acquisitionDurationParts(videoRecordingDurationLimitSeconds, FALLBACK_DURATION_SECONDS);
+  dom.videoDurationLimitInput.value = String(parts.value);
+  dom.videoDurationLimitUnit.value = String(parts.unit);
+  updateAcquisitionDurationInputMaximum();
+}
+
+/** A failure is told and stops nothing: the photo or video is taken all the same. */
+export async function saveAcquisitionSettings(patch: Parameters<typeof OrbelleDesktopAPI.updateSettings>[0]) {
+  try {
+    state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings(patch));
+    applyAcquisitionSettings();
+  } catch (error) {
+    setCameraStatus((error as Error).message, "warning");
+  }
+}
+
+export const chosenDelay = (select: HTMLSelectElement) => Number(select.value) || 0;
+
+export function persistAcquisitionDelaySettings() {
+  return saveAcquisitionSettings({
+    captureDelaySeconds: chosenDelay(dom.captureDelaySelect),
+    videoRecordingDelaySeconds: chosenDelay(dom.videoRecordingDelaySelect),
+  });
+}

@@ -1,0 +1,31 @@
+export interface CapturePresentationPlan {
+  action: "review" | "advance" | "list";
+  reviewMilliseconds: number;
+  advanceAfterReview: boolean;
+}
+
+/** What happens on screen after a photo: it is shown for a while, the workflow moves on at once, or neither. */
+export function capturePresentationPlan(
+  reviewMilliseconds: unknown,
+  autoAdvance: boolean,
+): CapturePresentationPlan {
+  const review = Math.max(0, Math.trunc(Number(reviewMilliseconds)) || 0);
+  if (review > 0) return { action: "review", reviewMilliseconds: review, advanceAfterReview: autoAdvance };
+  return { action: autoAdvance ? "advance" : "list", reviewMilliseconds: 0, advanceAfterReview: false };
+}
+
+/** Runs the one action that the plan names. */
+export function presentCompletedCapture<Capture>(options: {
+  capture: Capture;
+  reviewMilliseconds: number;
+  autoAdvance: boolean;
+  showReview(capture: Capture, milliseconds: number, advanceAfterReview: boolean): void;
+  advance(): void;
+  showList(): void;
+}) {
+  const plan = capturePresentationPlan(options.reviewMilliseconds, options.autoAdvance);
+  if (plan.action === "review")
+    options.showReview(options.capture, plan.reviewMilliseconds, plan.advanceAfterReview);
+  else if (plan.action === "advance") options.advance();
+  else options.showList();
+}

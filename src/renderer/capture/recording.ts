@@ -1,0 +1,123 @@
+import type { VideoRecordingStatus } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
+import { state } from "../app/state.ts";
+import { translate, translateWithParams } from "../i18n/translate.ts";
+import { setCameraStatus } from "../preview/status-line.ts";
+import { updateVideoRecordingButtonState } from "./capture-controls.ts";
+import { adoptCaptures } from "./captured-media.ts";
+import { videoRecordingStart } from "./countdown.ts";
+import {
+  acquisitionDurationSeconds,
+  chosenDelay,
+  closeAcquisitionOptionsMenus,
+  saveAcquisitionSettings,
+} from "./options-menus.ts";
+import { refreshSelectors } from "./selectors.ts";
+import { setSessionPath } from "./session-folder.ts";
+
+const STATUS_INTERVAL_MS = 1000;
+
+/** The take is a file of the session now. */
+async function refreshAfterVideoStop({ error, metadataSaved }: VideoRecordingStatus) {
+  try {
+    const { captures, sessionPath } = unwrapResult(await OrbelleDesktopAPI.getSessionInfo());
+    if (Array.isArray(captures)) adoptCaptures(captures);
+    setSessionPath(sessionPath || state.sessionPath);
+    refreshSelectors();
+    const problems = [
+      error && translateWithParams("videoRecordingEndedEarly", "", { error }),
+      metadataSaved === false && translate("videoRecordingMetadataNotSaved"),
+    ].filter(Boolean);
+    setCameraStatus(problems.join(" "), problems.length > 0 ? "warning" : "normal");
+  } catch (failure) {
+    setCameraStatus((failure as Error).message, "warning");
+  }
+}
+
+export function applyVideoRecordingStatus(status: VideoRecordingStatus) {
+  const previous = state.videoRecording;
+  state.videoRecording = status;
+  updateVideoRecordingButtonState();
+  if (status.error && status.error !== previous.error) setCameraStatus(status.error, "error");
+  // However the take ended: by hand, at its limit, or because the encoder gave up.
+  if (previous.recording && !status.recording && status.outputPath) void refreshAfterVideoStop(status);
+}
+
+/** A failed reading leaves the last status, so that it never hides the button that stops a take. */
+export async function refreshVideoRecordingStatus() {
+  const known = state.videoRecording;
+  try {
+    const status = unwrapResult(await OrbelleDesktopAPI.getVideoRecordingStatus());
+    // The answer of a start or stop that came in between is newer and says more.
+    if (state.videoRecordingActionInFlight || state.videoRecording !== known) return;
+    applyVideoRecordingStatus(status);
+  } catch {
+    // The next reading follows within a second.
+  }
+}
+
+export function startVideoRecordingStatusPolling() {
+  void refreshVideoRecordingStatus();
+  setInterval(() => void refreshVideoRecordingStatus(), STATUS_INTERVAL_MS);
+}
+
+function showSecondsLeft(): boolean {
+  const seconds = videoRecordingStart.remainingSeconds;
+  setCameraStatus(translateWithParams("startingVideoIn", "", { seconds }));
+  updateVideoRecordingButtonState();
+  return true;
+}
+
+async function startRecording(maxDurationSeconds: number | null, delaySeconds: number) {
+  closeAcquisitionOptionsMenus();
+  if (!(await videoRecordingStart.run(delaySeconds, showSecondsLeft))) return;
+  updateVideoRecordingButtonState();
+  setCameraStatus(translate("videoRecordingStarting"));
+  const { selectedFinger: finger, selectedSector: fingerSector } = state;
+  const options = { finger, fingerSector, maxDurationSeconds };
+  const status = unwrapResult(await OrbelleDesktopAPI.startVideoRecording(options));
+  applyVideoRecordingStatus(status);
+  if (!status.recording) return;
+  // The first take of a session creates its folder.
+  const session = await OrbelleDesktopAPI.getSessionInfo().then(unwrapResult, () => null);
+  if (session) setSessionPath(session.sessionPath);
+}
+
+/** The record button: cancels a countdown, stops a take, or starts one. */
+export async function toggleVideoRecording(
+  maxDurationSeconds: number | null = null,
+  delaySeconds = Number(state.settings.videoRecordingDelaySeconds),
+) {
+  if (videoRecordingStart.cancel()) {
+    setCameraStatus(translate("videoRecordingStartCancelled"));
+    updateVideoRecordingButtonState();
+    return;
+  }
+  if (state.videoRecordingActionInFlight) return;
+  state.videoRecordingActionInFlight = true;
+  updateVideoRecordingButtonState();
+  try {
+    if (state.videoRecording.recording)
+      applyVideoRecordingStatus(unwrapResult(await OrbelleDesktopAPI.stopVideoRecording()));
+    else await startRecording(maxDurationSeconds, delaySeconds);
+  } catch (error) {
+    setCameraStatus(mapFriendlyApiError(error), "error");
+  } finally {
+    state.videoRecordingActionInFlight = false;
+    await refreshVideoRecordingStatus();
+    updateVideoRecordingButtonState();
+  }
+}
+
+export async function startLimitedVideoRecording() {
+  const duration = acquisitionDurationSeconds(dom.videoDurationLimitInput, dom.videoDurationLimitUnit);
+  if (!duration) return;
+  const delay = chosenDelay(dom.videoRecordingDelaySelect);
+  closeAcquisitionOptionsMenus();
+  await saveAcquisitionSettings({
+    videoRecordingDelaySeconds: delay,
+    videoRecordingDurationLimitSeconds: duration,
+  });
+  await toggleVideoRecording(duration, delay);
+}

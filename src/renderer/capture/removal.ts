@@ -1,0 +1,97 @@
+import type { SubmissionImage } from "../../shared/contract/index.ts";
+import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
+import { type PageCapture, state } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+import type { TextKey } from "../i18n/tables.ts";
+import { translate, translateWithParams } from "../i18n/translate.ts";
+import { setCameraStatus } from "../preview/status-line.ts";
+import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
+import { captureIsVideo } from "./captured-media.ts";
+import { showReviewNeighborOrLive } from "./navigation.ts";
+import { activeCaptureSubmissionId, isApiBackedCaptureMode } from "./photo.ts";
+import {
+  captureReviewKey,
+  currentReviewImageKey,
+  remoteReviewKey,
+  reviewFallbackKeysAfterRemoval,
+} from "./review-order.ts";
+import { refreshSelectors } from "./selectors.ts";
+import { clearResumeLiveTimer } from "./viewing.ts";
+
+let captureRemovalInFlight = false;
+
+async function isConfirmed(title: string, message: TextKey, fileName = ""): Promise<boolean> {
+  const text = translateWithParams(message, "", { name: safeString(fileName) }).trim();
+  return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog({ title, message: text }));
+}
+
+function confirmCaptureRemoval(capture: PageCapture, isInSubmission: boolean): Promise<boolean> {
+  if (captureIsVideo(capture))
+    return isConfirmed(translate("deleteVideoTitle"), "deleteVideoConfirm", capture.fileName);
+  if (isInSubmission) return isConfirmed(translate("deletePhotoTitle"), "deleteRemoteCaptureConfirm");
+  if (isApiBackedCaptureMode())
+    return isConfirmed(translate("removePhotoButton"), "deleteTemporaryCaptureConfirm");
+  return isConfirmed(translate("deletePhotoTitle"), "deletePhotoConfirm", capture.fileName);
+}
+
+async function deleteSubmissionImage(submissionId: string, imageId: string) {
+  const organizationId = state.activeCaptureSubmissionOrganizationId;
+  unwrapResult(await OrbelleDesktopAPI.deleteSubmissionImage({ organizationId, submissionId, imageId }));
+  const submission = state.activeCaptureSubmission;
+  if (submission)
+    submission.images = submission.images.filter((image) => safeString(image.imageId) !== imageId);
+}
+
+/** False when the user, or a missing id, left everything as it was. */
+async function removeRemoteImage(image: SubmissionImage): Promise<boolean> {
+  const submissionId = activeCaptureSubmissionId();
+  const imageId = safeString(image.imageId);
+  if (!submissionId || !imageId) return false;
+  if (!(await isConfirmed(translate("deletePhotoTitle"), "deleteRemoteCaptureConfirm"))) return false;
+  await deleteSubmissionImage(submissionId, imageId);
+  return true;
+}
+
+async function removeCapture(capture: PageCapture): Promise<boolean> {
+  const submissionId = safeString(capture.remoteSubmissionId) || activeCaptureSubmissionId();
+  const imageId = safeString(capture.remoteImageId);
+  const isInSubmission = imageId !== "" && submissionId !== "";
+  if (!(await confirmCaptureRemoval(capture, isInSubmission))) return false;
+  if (isInSubmission) await deleteSubmissionImage(submissionId, imageId);
+  const { id, path } = capture;
+  const { removed } = unwrapResult(await OrbelleDesktopAPI.removeCapture({ id, path }));
+  state.captures = state.captures.filter((other) => other.id !== id);
+  if (!removed) setCameraStatus(translate("cameraStatusSelectedPhotoNotFound"), "warning");
+  return true;
+}
+
+async function removeSelectedCaptureFromSession(capture: PageCapture | null, image: SubmissionImage | null) {
+  if (!capture && !image) return;
+  const key = capture ? captureReviewKey(capture) : remoteReviewKey(image?.imageId);
+  // Taken before the first wait, while the order still holds the item.
+  const fallbackKeys = reviewFallbackKeysAfterRemoval(key);
+  // Whoever removes the photo just taken wants to take it again: no advance while the question is open.
+  if (currentReviewImageKey() === key) clearResumeLiveTimer();
+  const removed = capture ? await removeCapture(capture) : image && (await removeRemoteImage(image));
+  if (!removed) return;
+  const viewed = currentReviewImageKey();
+  const becameViewed = capture?.remoteImageId && viewed === remoteReviewKey(capture.remoteImageId);
+  if (viewed === key || becameViewed) showReviewNeighborOrLive(fallbackKeys);
+  else refreshSelectors();
+}
+
+/** Removes the viewed item, or the one whose card asks for it; one at a time. */
+export async function removeSelectedCapture(
+  capture = getSelectedCapture(),
+  image = getSelectedRemoteImage(),
+) {
+  if (captureRemovalInFlight) return;
+  captureRemovalInFlight = true;
+  try {
+    await removeSelectedCaptureFromSession(capture, image);
+  } catch (error) {
+    setCameraStatus(`${translate("captureRemoveFailed")}: ${mapFriendlyApiError(error)}`, "error");
+  } finally {
+    captureRemovalInFlight = false;
+  }
+}

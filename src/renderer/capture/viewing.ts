@@ -1,0 +1,78 @@
+import type { SubmissionImage } from "../../shared/contract/index.ts";
+import { fileUrlFromPath } from "../app/addresses.ts";
+import { dom } from "../app/dom.ts";
+import { type PageCapture, state } from "../app/state.ts";
+import { renderViewerMagnificationBadge, setMagnification } from "../preview/magnification-badge.ts";
+import {
+  hideQualityIndicator,
+  renderQualityIndicator,
+  updateQualityContext,
+} from "../preview/quality-indicator.ts";
+import { clearPhotoViewer, loadPhotoViewer, loadVideoViewer } from "../viewer/photo-viewer.ts";
+import { updateViewerActionButtons } from "./capture-controls.ts";
+import { captureIsVideo, remoteImageSource } from "./captured-media.ts";
+import { renderCaptures } from "./gallery.ts";
+
+/** Runs while a photo that was just taken is shown for its review time. */
+let resumeLiveTimer: ReturnType<typeof setTimeout> | undefined;
+
+export function clearResumeLiveTimer() {
+  clearTimeout(resumeLiveTimer);
+}
+
+/** What stands round a viewed item, whatever its kind. */
+function refreshRoundViewer() {
+  updateViewerActionButtons();
+  renderCaptures();
+  updateQualityContext();
+}
+
+/** Shows a photo or video in place of the live picture, with `autoResumeMs` only for that time. */
+export function showCaptureInViewer(
+  capture: PageCapture,
+  { autoResumeMs = 0, onResume }: { autoResumeMs?: number; onResume?: () => void } = {},
+) {
+  if (!capture.path) return;
+  clearResumeLiveTimer();
+  state.selectedCaptureId = capture.id;
+  state.selectedRemoteImageId = null;
+  state.previewPaused = true;
+  const source = fileUrlFromPath(capture.path);
+  if (captureIsVideo(capture)) loadVideoViewer(source, capture);
+  else loadPhotoViewer(source, capture, { suppressMeasurementControls: autoResumeMs > 0 });
+  refreshRoundViewer();
+  hideQualityIndicator();
+  if (!(autoResumeMs > 0)) return;
+  resumeLiveTimer = setTimeout(() => {
+    if (state.selectedCaptureId !== capture.id) return;
+    backToLiveViewer();
+    onResume?.();
+  }, autoResumeMs);
+}
+
+/** An image of the submission has no measurements, so it does without the viewer's tools. */
+export function showRemoteImageInViewer(image: SubmissionImage) {
+  const source = remoteImageSource(image);
+  if (!image.imageId || !source) return;
+  clearResumeLiveTimer();
+  state.selectedCaptureId = null;
+  state.selectedRemoteImageId = image.imageId;
+  state.previewPaused = true;
+  clearPhotoViewer();
+  dom.photoViewer.src = source;
+  dom.photoViewer.classList.add("visible");
+  renderViewerMagnificationBadge(null);
+  refreshRoundViewer();
+  hideQualityIndicator();
+}
+
+export function backToLiveViewer() {
+  clearResumeLiveTimer();
+  state.selectedCaptureId = null;
+  state.selectedRemoteImageId = null;
+  state.previewPaused = false;
+  clearPhotoViewer();
+  setMagnification(state.magnification);
+  refreshRoundViewer();
+  renderQualityIndicator(state.quality);
+}

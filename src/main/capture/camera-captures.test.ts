@@ -1,10 +1,12 @@
+import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type CaptureFixture, openCaptureFixture } from "../../../test/capture-fixture.ts";
 import type { CaptureRequest } from "../../shared/contract/index.ts";
 import { readExifCaptureMetadata } from "./exif-utils.ts";
+import { readScientificVideoMetadata } from "./scientific-video-metadata.ts";
 
 const request: CaptureRequest = {
   finger: "L2",
@@ -42,4 +44,33 @@ test("a photo lies in its session folder with its metadata inside", async () => 
     sessionPath: capture.sessionPath,
     captures: [capture],
   });
+});
+
+test("a take plays, carries its context, and is finished before its camera goes", async () => {
+  const { service } = fixture;
+  const { video, photos, sessions } = service.capture;
+  await fixture.openCamera();
+  const { outputPath } = video.startVideoRecording({ finger: "R3", fingerSector: "B" });
+  const photo = await photos.capturePhoto(request);
+  while (video.videoRecordingStatus().framesWritten < 20)
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(readdirSync(photo.sessionPath).sort()).toEqual([
+    photo.fileName,
+    basename(outputPath!).replace(".mp4", ".recording.mp4"),
+  ]);
+  service.stopCamera();
+
+  const { error, metadataSaved, framesWritten } = video.videoRecordingStatus();
+  expect({ error, metadataSaved }).toEqual({ error: null, metadataSaved: true });
+  expect(sessions.sessionInfo().captures.map(({ path }) => path)).toEqual([photo.path, outputPath]);
+  expect(readScientificVideoMetadata(outputPath!)).toMatchObject({
+    anatomy: { finger: "R3", sector: "B" },
+    timing: { framesWritten },
+  });
+  const entries = "stream=profile,has_b_frames,nb_read_frames,width";
+  const probe = ["-v", "error", "-count_frames", "-show_entries", entries, "-of", "json", outputPath!];
+  const { streams } = JSON.parse(execFileSync("ffprobe", probe, { encoding: "utf8" }));
+  expect(streams).toEqual([
+    { profile: "High", has_b_frames: 0, width: 640, nb_read_frames: String(framesWritten) },
+  ]);
 });

@@ -192,6 +192,8 @@ export interface PageContents extends EventEmitter<ContentsEvents> {
   /** The page that embeds this guest; null for the page of a window. */
   readonly host: PageContents | null;
   readonly destroyed: boolean;
+  /** The page has not yet heard everything that was sent. Whoever can drop something does so now. */
+  readonly behind: boolean;
   /** Sends an event to the top frame. Bytes (`Uint8Array`) may stand anywhere in the payload. */
   send(channel: string, payload?: unknown): void;
   /**

@@ -39,6 +39,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #topFrame = "";
   #topContext: number | null = null;
   #destroyed = false;
+  #unheard = 0;
 
   constructor(parts: ContentsParts) {
     super();
@@ -51,6 +52,10 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   get destroyed(): boolean {
     return this.#destroyed;
+  }
+
+  get behind(): boolean {
+    return this.#unheard > 0;
   }
 
   get session(): ProtocolSession | null {
@@ -151,10 +156,18 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   }
 
   #deliver(message: ToPage, context: number): void {
-    this.#session?.tell("Runtime.callFunctionOn", {
-      functionDeclaration: `function (text) { ${SHELL_TO_PAGE}(text) }`,
-      arguments: [{ value: encodeText(message, toBase64) }],
-      executionContextId: context,
-    });
+    if (!this.#session) return;
+    this.#unheard++;
+    const heard = () => {
+      this.#unheard--;
+    };
+    this.#session
+      .send("Runtime.callFunctionOn", {
+        functionDeclaration: `function (text) { ${SHELL_TO_PAGE}(text) }`,
+        arguments: [{ value: encodeText(message, toBase64) }],
+        executionContextId: context,
+      })
+      // A failure only says that the page has gone meanwhile.
+      .then(heard, heard);
   }
 }

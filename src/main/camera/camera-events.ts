@@ -17,6 +17,11 @@ export class CameraEvents {
     this.#camera = camera;
   }
 
+  /** True while the page still works on earlier events: a picture more would only make it later. */
+  get pageIsBehind(): boolean {
+    return this.#camera.mainWindow?.contents.behind ?? false;
+  }
+
   /** Drops the event when the window has gone. */
   send<Channel extends EventChannel>(channel: Channel, payload: Events[Channel]): void {
     const { mainWindow } = this.#camera;

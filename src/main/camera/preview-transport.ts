@@ -187,6 +187,7 @@ export class PreviewTransport {
     const now = nowMillis();
     const waited = now - this.#fallbackLastSentAt;
     if (this.#fallbackLastSentAt > 0 && waited < this.#camera.producer.previewEmitIntervalMs) return;
+    if (this.#camera.events.pageIsBehind) return;
     this.#fallbackPending = null;
     this.#fallbackLastSentAt = now;
     this.#sendAsEvent(message);

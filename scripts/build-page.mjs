@@ -62,6 +62,6 @@ export async function buildPage(common) {
       markup.replace("<!-- icons -->", () => sprite),
     ),
     writeFile(join(target, "licenses/DEPENDENCY-NOTICES.md"), await dependencyNotices()),
-    cp(join(source, "hand-sectors.svg"), join(target, "hand-sectors.svg")),
+    ...["hand-sectors.svg", "favicon.png"].map((name) => cp(join(source, name), join(target, name))),
   ]);
 }

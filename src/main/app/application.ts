@@ -23,6 +23,7 @@ export async function startApplication(shell: Shell): Promise<void> {
   shutdown.installHooks();
 
   shell.on("second-instance", () => {
+    log.info("App event: second-instance");
     const window = sharedState.mainWindow;
     if (!window || window.closed) return;
     if (window.minimized) window.restore();

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { GoneReason, Shell, ShellWindow } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX, PRODUCT_NAME } from "../../shared/constants.ts";
@@ -14,10 +14,8 @@ const log = createLogger("main:windows");
 const BACKGROUND = "#0b132b";
 const CRASHES: GoneReason[] = ["crashed", "killed", "abnormal-exit", "oom"];
 
-/** The program's picture; undefined leaves the shell's own. */
-export function resolveAppIconPath(applicationFolder: string): string | undefined {
-  const names = process.platform === "darwin" ? ["favicon.icns", "favicon.png"] : ["favicon.png"];
-  return names.map((name) => join(applicationFolder, name)).find(existsSync);
+export function resolveAppIconPath(applicationFolder: string): string {
+  return join(applicationFolder, "dist/page/favicon.png");
 }
 
 export function createSplashWindow(shell: Shell): ShellWindow {
@@ -46,7 +44,7 @@ export function closeSplash(): void {
 
 function logoAddress(applicationFolder: string): string {
   try {
-    return `data:image/png;base64,${readFileSync(join(applicationFolder, "favicon.png"), "base64")}`;
+    return `data:image/png;base64,${readFileSync(resolveAppIconPath(applicationFolder), "base64")}`;
   } catch {
     return "";
   }

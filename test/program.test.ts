@@ -1,0 +1,77 @@
+import { execFile } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { PAGE_TO_SHELL, SHELL_TO_PAGE } from "../packages/shell/src/page/wire.ts";
+import { BRIDGE_MEMBERS } from "../src/shared/contract/index.ts";
+import { MAIN, type Program, startProgram } from "./program.ts";
+
+const run = promisify(execFile);
+let program: Program;
+beforeAll(async () => {
+  program = await startProgram();
+});
+afterAll(() => program?.stop(), 20_000);
+
+test("every request that the page can make is answered with an envelope", async () => {
+  const ending = ["quitApp", "restartApp", "saveLocalConfig"];
+  const members = Object.entries(BRIDGE_MEMBERS)
+    .filter(([name, { kind }]) => kind === "request" && !ending.includes(name))
+    .map(([name]) => name);
+  expect(members).toHaveLength(82);
+  const answers = await program.page.evaluate(async (names) => {
+    const api = OrbelleDesktopAPI as unknown as Record<string, () => Promise<Record<string, unknown>>>;
+    return Object.fromEntries(await Promise.all(names.map(async (name) => [name, await api[name]!()])));
+  }, members);
+  for (const [name, answer] of Object.entries(answers)) {
+    expect(answer, name).toSatisfy(
+      ({ ok, error }: { ok: boolean; error?: string }) => ok === true || (ok === false && Boolean(error)),
+    );
+  }
+  expect(answers.getPendingUpdate).toEqual({ ok: true, data: null });
+  expect(answers.createSubmission).toMatchObject({ ok: false, details: { code: "NOT_AVAILABLE" } });
+});
+
+test("a frame inside the page is refused", async () => {
+  const answer = await program.page.evaluate(`new Promise((resolve) => {
+    const inside = document.body.appendChild(document.createElement("iframe")).contentWindow;
+    inside.${SHELL_TO_PAGE} = (text) => resolve(JSON.parse(text));
+    inside.${PAGE_TO_SHELL}(JSON.stringify({ kind: "invoke", id: 1, channel: "settings:get" }));
+  })`);
+  expect(answer).toMatchObject({
+    value: { ok: false, error: "Blocked untrusted IPC sender for settings:get" },
+  });
+});
+
+test("the page can neither leave nor open another window", async () => {
+  const { page } = program;
+  await page.evaluate(`open("https://example.com/"); location.href = "https://example.com/"; null`);
+  await page.waitForTimeout(500);
+  expect(page.url()).toMatch(/\/index\.html$/);
+  expect(page.context().pages()).toHaveLength(1);
+  expect(await page.evaluate(() => OrbelleDesktopAPI.getSettings())).toMatchObject({ ok: true });
+});
+
+test("a video's ranges reach the page", async () => {
+  const video = join(program.home, "tmp/take.mp4");
+  writeFileSync(video, "0123456789".repeat(10));
+  const ask = (range: string) =>
+    program.page.evaluate(
+      async ([path, wanted]) => {
+        const response = await fetch(`/_file_?path=${encodeURIComponent(path!)}`, {
+          headers: { range: wanted! },
+        });
+        return [response.status, response.headers.get("content-range"), await response.text()];
+      },
+      [video, range],
+    );
+  expect(await ask("bytes=90-500")).toEqual([206, "bytes 90-99/100", "0123456789"]);
+  expect(await ask("bytes=-0")).toEqual([416, "bytes */100", ""]);
+});
+
+test("a second start hands over to the first and ends", async () => {
+  await run(process.execPath, [MAIN, "orbelle://auth/callback"], { env: program.env });
+  await vi.waitFor(() => expect(program.log()).toContain("App event: second-instance"));
+  expect(program.process.exitCode).toBeNull();
+});

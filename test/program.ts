@@ -1,0 +1,135 @@
+// Starts the built program with a home of its own and drives its real page.
+import { type ChildProcess, spawn } from "node:child_process";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from "node:fs";
+import { rm } from "node:fs/promises";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { type Browser, chromium, type Page } from "playwright-core";
+import type * as contract from "../src/shared/contract/index.ts";
+
+declare global {
+  var OrbelleDesktopAPI: contract.OrbelleDesktopAPI;
+}
+
+export const MAIN = fileURLToPath(new URL("../dist/main.js", import.meta.url));
+const PATIENCE_MS = 15_000;
+
+/** A message box's button by its index, or what a file picker gives. */
+export type DialogAnswer = { button: number } | { paths: string[] } | { cancelled: true };
+
+export interface ProgramOptions {
+  /** Answers to the native dialogs, in the order in which the program asks. */
+  dialogs?: DialogAnswer[];
+  config?: object;
+  settings?: object;
+  env?: NodeJS.ProcessEnv;
+}
+
+export interface Program {
+  /** `page.evaluate(() => OrbelleDesktopAPI.listCameras())` asks what the page would ask. */
+  page: Page;
+  process: ChildProcess;
+  /** Everything that the program writes lies below it. */
+  home: string;
+  userData: string;
+  env: NodeJS.ProcessEnv;
+  /** The exit code, once the program has ended. */
+  ended: Promise<number | null>;
+  answer(dialog: DialogAnswer): void;
+  /** Finds the page again after the browser was started anew. */
+  findPage(): Promise<Page>;
+  log(): string;
+  /** Ends the program if it still runs, and removes its home. */
+  stop(): Promise<void>;
+}
+
+export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
+  const home = mkdtempSync(join(tmpdir(), "vistrel-home-"));
+  const userData = join(home, ".config/vistrel");
+  const port = await freePort();
+  const answers = join(home, "answers.jsonl");
+  const answer = (dialog: DialogAnswer) => appendFileSync(answers, `${JSON.stringify(dialog)}\n`);
+  for (const folder of [userData, join(home, ".vistrel"), join(home, "tmp")])
+    mkdirSync(folder, { recursive: true });
+  writeFileSync(answers, "");
+  options.dialogs?.forEach(answer);
+  writeFileSync(join(home, ".vistrel/config.json"), JSON.stringify(options.config ?? {}));
+  writeFileSync(join(userData, "settings.json"), JSON.stringify(options.settings ?? {}));
+
+  const env = {
+    PATH: process.env.PATH,
+    HOME: home,
+    TMPDIR: join(home, "tmp"),
+    ORBELLE_HEADLESS: "1",
+    ORBELLE_DEVTOOLS_PORT: String(port),
+    ORBELLE_DIALOG_ANSWERS: answers,
+    ...options.env,
+  };
+  const child = spawn(process.execPath, [MAIN], { cwd: home, env, stdio: "ignore" });
+  const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
+
+  const log = () => {
+    const folder = join(userData, "logs");
+    if (!existsSync(folder)) return "";
+    return readdirSync(folder)
+      .map((file) => readFileSync(join(folder, file), "utf8"))
+      .join("");
+  };
+  let browser: Browser | undefined;
+  const stop = async () => {
+    // "Exit and upload later", however many questions were answered before.
+    writeFileSync(answers, '{"button":2}\n'.repeat(100));
+    child.kill("SIGTERM");
+    const force = setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
+    await ended;
+    clearTimeout(force);
+    await browser?.close();
+    await rm(home, { recursive: true, force: true, maxRetries: 5 });
+  };
+
+  const findPage = async () => {
+    const end = Date.now() + PATIENCE_MS;
+    while (child.exitCode === null && Date.now() < end) {
+      try {
+        if (!browser?.isConnected()) browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+        const pages = browser.contexts().flatMap((context) => context.pages());
+        const page = pages.find((candidate) => candidate.url().endsWith("/index.html"));
+        if (page && (await page.evaluate(() => "OrbelleDesktopAPI" in globalThis))) return page;
+      } catch {
+        // The browser is starting, or the page is just being replaced.
+      }
+      await wait(50);
+    }
+    throw new Error("The program did not show its page");
+  };
+
+  try {
+    const page = await findPage();
+    return { page, process: child, home, userData, env, ended, answer, findPage, log, stop };
+  } catch (error) {
+    const lines = log();
+    await stop();
+    throw new Error(`${(error as Error).message}\n${lines}`, { cause: error });
+  }
+}
+
+function freePort(): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const server = createServer().once("error", reject);
+    server.listen(0, "127.0.0.1", () => {
+      const { port } = server.address() as { port: number };
+      server.close(() => resolve(port));
+    });
+  });
+}

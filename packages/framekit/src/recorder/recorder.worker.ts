@@ -61,7 +61,9 @@ function followCamera(store: FrameStore): () => void {
   const timer = setInterval(() => {
     // While the encoder is behind, the frames stay where they are until the camera needs their memory.
     for (; next <= store.newest && waitingBytes < MAX_WAITING_BYTES; next++) {
-      const frame = store.read(next, spare.pop());
+      // An encoder that cannot keep up gets one frame in four until it can: better than a gap of seconds.
+      const isSpared = waitingBytes > MAX_WAITING_BYTES / 2 && next % 4 !== 0;
+      const frame = isSpared ? undefined : store.read(next, spare.pop());
       if (!frame) {
         counters.dropped();
         continue;

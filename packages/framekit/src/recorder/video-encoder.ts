@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { availableParallelism } from "node:os";
 import type { PixelFormat } from "../api.ts";
 import { frameHead, streamHead, TICKS_PER_SECOND } from "./matroska.ts";
 
@@ -90,7 +91,7 @@ function encoderArguments({ path, width, height, frameRate, bitrate }: VideoSett
     // The quickest preset that still makes High profile. At these bit rates a slower one shows no difference.
     ...["-c:v", ENCODER_NAME, "-preset", "superfast", "-profile:v", "high", "-bf", "0"],
     // Half the cores: the preview needs the others.
-    ...["-threads", "4"],
+    ...["-threads", `${Math.max(2, Math.floor(availableParallelism() / 2))}`],
     ...["-b:v", `${bitrate}`, "-maxrate", `${Math.round(bitrate * 1.5)}`, "-bufsize", `${bitrate * 2}`],
     // Without a rate the encoder takes the time scale for one and claims a level that few players accept.
     ...["-x264-params", `fps=${frameRate}/1`],

@@ -87,6 +87,21 @@ test("a microscope that is unplugged fails every read, is gone from the list and
     .toEqual([0, 1]);
 });
 
+test("a stalled camera has no full frame: it would show what is no longer there", async () => {
+  const events = [{ at: 1, do: "stall" }];
+  const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 MJPG"], events }] });
+  layer.cameraStartCapture(0, 320, 240, 0, false);
+  layer.cameraPreviewStart!(0, 320, 240, 30);
+  await expect.poll(() => layer.cameraGrabFrame(0).result).toBe(0);
+  await expect.poll(() => layer.cameraGrabEncodedFrame!(0).result).toBe(0);
+  const grabs = () => [
+    layer.cameraGrabFrame(0).result,
+    layer.cameraGrabEncodedFrame!(0).result,
+    layer.cameraPreviewGetLatest!(0, 0).result,
+  ];
+  await expect.poll(grabs, { timeout: 5000 }).toEqual([layer.RESULT_NO, layer.RESULT_NO, layer.RESULT_NO]);
+});
+
 test("a microscope that reads its magnification gives the scale with it", async () => {
   const layer = simulate({ devices: [{ name: "Webcam" }, { name: "Scope", magnification: 50 }] });
   const devices = await layer.dinoLiteDevicesAsync!();

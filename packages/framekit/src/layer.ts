@@ -52,14 +52,21 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     work: (controls: ImageControls) => T,
   ): T => {
     const controls = devices[i]?.controls;
-    return controls ? work(controls) : refused;
+    if (!controls) return refused;
+    try {
+      return work(controls);
+    } catch (error) {
+      // They are a detail of a photo, and no reason to lose it.
+      return { ...refused, result: fail(api.RESULT_IO, String(error)) };
+    }
   };
   /** Works on the newest frame in place. */
   const withNewest = <T>(i: number, work: (frame: StoredFrame) => T): T | { result: number } => {
     const camera = open.get(i)?.camera;
     if (!camera) return { result: api.RESULT_NO_DEVICE };
     if (camera.lost) return { result: fail(camera.lost, camera.reason) };
-    return camera.frames.use(camera.frames.newest, work) ?? { result: api.RESULT_NO };
+    const done = camera.isCurrent() ? camera.frames.use(camera.frames.newest, work) : undefined;
+    return done ?? { result: api.RESULT_NO };
   };
   const grabRgba = (frame: StoredFrame) => {
     const { width, height, sequence, timestampMs } = frame;
@@ -181,8 +188,9 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraGrabFrame: (i) => withNewest(i, grabBgra),
 
     cameraGrabEncodedFrame(i) {
-      const jpegs = open.get(i)?.camera.jpegs;
-      const frame = jpegs?.read(jpegs.newest);
+      const camera = open.get(i)?.camera;
+      const jpegs = camera?.jpegs;
+      const frame = jpegs && camera.isCurrent(jpegs) ? jpegs.read(jpegs.newest) : undefined;
       if (!frame) return { result: api.RESULT_NO };
       const { data, width, height, sequence, timestampMs } = frame;
       return { result: 0, mimeType: "image/jpeg", data, width, height, sequence, timestampMs };

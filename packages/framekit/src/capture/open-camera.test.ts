@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import { ffmpegOutput } from "../engine/ffmpeg.ts";
 import { OpenCamera } from "./open-camera.ts";
 
@@ -65,6 +65,7 @@ test("a device that cannot be opened refuses at the start, with the reason", () 
 
 test("a camera's own JPEG pictures come whole beside the decoded frames", async () => {
   const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, "camera.mjpeg");
   const source = ["-f", "lavfi", "-i", "testsrc2=size=640x480:rate=30", "-t", "2"];
   execFileSync("ffmpeg", ["-v", "error", ...source, "-c:v", "mjpeg", "-f", "mjpeg", file]);
@@ -75,7 +76,6 @@ test("a camera's own JPEG pictures come whole beside the decoded frames", async 
   expect((await frame(camera, 3))?.data).toHaveLength((640 * 480 * 3) / 2);
   await expect.poll(() => camera.jpegs!.newest, { timeout: 5000 }).toBeGreaterThan(1);
   const jpeg = camera.jpegs!.read(camera.jpegs!.newest)!.data;
-  rmSync(folder, { recursive: true });
   const { info } = await sharp(jpeg).raw().toBuffer({ resolveWithObject: true });
   expect(info).toMatchObject({ width: 640, height: 480 });
   expect([...jpeg.subarray(-2)]).toEqual([0xff, 0xd9]);

@@ -76,6 +76,14 @@ export class OpenCamera {
     return this.#signal.hasEnded ? this.#signal.code || RESULT_IO : 0;
   }
 
+  /**
+   * Whether the newest frame shows this moment. After a stall it does not, and a photo must never show the finger
+   * that lay under the microscope a while ago.
+   */
+  isCurrent(frames = this.frames): boolean {
+    return frames.ageMs <= Math.max(1000, 3000 / (this.frameRate || 30));
+  }
+
   get reason(): string {
     return this.#signal.reason;
   }

@@ -2,6 +2,7 @@ import { type FrameRead, RESULT_NO } from "../api.ts";
 import type { FrameStore, StoredFrame } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
 import { scaleToFit } from "../frames/scale.ts";
+import type { OpenCamera } from "./open-camera.ts";
 
 /** Three: one on its way to the page, one that waits for it, one to fill. */
 const SLOTS = 3;
@@ -9,6 +10,7 @@ const SLOTS = 3;
 /** The live picture of one open camera: its newest frame, no larger and no more often than asked for. */
 export class Preview {
   readonly isDirect: boolean;
+  readonly #camera: OpenCamera;
   readonly #frames: FrameStore;
   readonly #maxWidth: number;
   readonly #maxHeight: number;
@@ -20,24 +22,26 @@ export class Preview {
   #rate: { sequence: number; timestampMs: number; fps?: number } = { sequence: 0, timestampMs: 0 };
 
   constructor(
-    { frames, frameRate }: { frames: FrameStore; frameRate: number },
+    camera: OpenCamera,
     maxWidth: number,
     maxHeight: number,
     fps: number,
     slots: Uint8Array[] = [],
   ) {
-    this.#frames = frames;
+    this.#camera = camera;
+    this.#frames = camera.frames;
     this.#maxWidth = maxWidth;
     this.#maxHeight = maxHeight;
-    this.#step = Math.max(1, Math.round(frameRate / fps));
-    this.isDirect = slots.length === SLOTS && slots.every((slot) => slot.length >= frames.frameBytes);
+    this.#step = Math.max(1, Math.round(camera.frameRate / fps));
+    this.isDirect = slots.length === SLOTS && slots.every((slot) => slot.length >= camera.frames.frameBytes);
     this.#slots = this.isDirect ? slots : [];
   }
 
   latest(afterSequence: number, destination?: Uint8Array): FrameRead {
     const sequence = this.#frames.newest;
-    // A photo asks after 0: it takes the newest frame, due or not.
-    if (sequence < afterSequence + (afterSequence > 0 ? this.#step : 1)) return this.#nothing();
+    // A photo asks after 0: it takes the newest frame, due or not, but none from before a stall.
+    const wanted = afterSequence > 0 ? sequence >= afterSequence + this.#step : this.#camera.isCurrent();
+    if (!wanted) return this.#nothing();
     const slot = this.isDirect ? this.#lent.indexOf(0) : -1;
     if (this.isDirect && slot < 0) return this.#nothing();
     const frame = this.#read(sequence, this.#slots[slot] ?? destination);

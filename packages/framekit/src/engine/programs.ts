@@ -24,7 +24,7 @@ export type Ask = (program: string, args: string[]) => string;
 export const ask: Ask = (program, args) => {
   const { stdout, stderr, error } = spawnSync(program, args, {
     encoding: "utf8",
-    timeout: 5000,
+    timeout: 3000,
     windowsHide: true,
   });
   if (error) throw new Error(`${program} could not be asked: ${error.message}`, { cause: error });

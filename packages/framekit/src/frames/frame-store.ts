@@ -26,6 +26,8 @@ const FRAME_BYTES = 1;
 const NEWEST = 2;
 const DROPPED = 3;
 const FAILURE = 4;
+/** A Float64, and therefore on an even word. */
+const ARRIVAL = 6;
 const HEAD_WORDS = 16;
 
 // Words of each slot's description; the capture time is a Float64 and therefore starts on an even word.
@@ -36,6 +38,10 @@ const FORMAT = 3;
 const LENGTH = 4;
 const TIMESTAMP = 6;
 const SLOT_WORDS = 8;
+
+function monotonicMs(): number {
+  return Number(process.hrtime.bigint()) / 1e6;
+}
 
 /**
  * The frames of one capture: a ring in shared memory with one writer and any number of readers, none of whom
@@ -81,6 +87,14 @@ export class FrameStore {
     return Atomics.load(this.#words, NEWEST);
   }
 
+  /**
+   * How long ago the newest frame arrived. Measured on the clock that all threads share and nobody can set, unlike
+   * the capture times.
+   */
+  get ageMs(): number {
+    return this.newest === 0 ? Number.POSITIVE_INFINITY : monotonicMs() - this.#times[ARRIVAL / 2]!;
+  }
+
   /** Frames that the camera lost or that failed on the way. */
   get dropped(): number {
     return Atomics.load(this.#words, DROPPED);
@@ -107,6 +121,7 @@ export class FrameStore {
     this.#words[head + FORMAT] = FORMATS.indexOf(frame.pixelFormat);
     this.#words[head + LENGTH] = length;
     this.#times[(head + TIMESTAMP) / 2] = frame.timestampMs;
+    this.#times[ARRIVAL / 2] = monotonicMs();
     Atomics.store(this.#words, head + SEQUENCE, sequence);
     Atomics.store(this.#words, NEWEST, sequence);
     Atomics.notify(this.#words, NEWEST);

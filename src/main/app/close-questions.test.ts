@@ -1,0 +1,71 @@
+import type { MessageBox, Shell, ShellWindow } from "@vistrel/shell";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { handleMainWindowClose, hasUnsavedCaptures } from "./close-questions.ts";
+import { sharedState } from "./state.ts";
+
+const initialState = { ...sharedState };
+const openSessionFolder = vi.fn(async () => {});
+const window = { closed: false, close: vi.fn(), contents: { send: vi.fn() } };
+let answer: (button: number) => void;
+const message = vi.fn(
+  (_box: MessageBox) =>
+    new Promise<number>((resolve) => {
+      answer = resolve;
+    }),
+);
+const close = () =>
+  handleMainWindowClose(
+    { locale: "en", dialogs: { message } } as unknown as Shell,
+    window as unknown as ShellWindow,
+  );
+
+beforeEach(() => {
+  const captures = [{ storageMode: "session" }];
+  Object.assign(sharedState, {
+    mainWindow: window,
+    restartRequested: true,
+    cameraService: { capture: { sessions: { sessionInfo: () => ({ captures }), openSessionFolder } } },
+  });
+});
+afterEach(() => {
+  Object.assign(sharedState, initialState);
+  vi.clearAllMocks();
+});
+
+test.each([
+  ["upload", 0, "the page asks"],
+  ["open the folder", 1, "the folder opens"],
+  ["exit", 2, "the window closes"],
+  ["cancel", 3, "nothing"],
+])("captures of the session: %s", async (_, button, happens) => {
+  const asked = close();
+  await close();
+  expect(message).toHaveBeenCalledOnce();
+  expect(message.mock.calls[0]![0]).toMatchObject({ defaultButton: 0, cancelButton: 3 });
+  answer(button);
+  await asked;
+  expect(window.contents.send.mock.calls).toEqual(
+    happens === "the page asks" ? [["ui:open-upload-dialog", { source: "close-confirmation" }]] : [],
+  );
+  expect(openSessionFolder).toHaveBeenCalledTimes(happens === "the folder opens" ? 1 : 0);
+  expect(window.close).toHaveBeenCalledTimes(happens === "the window closes" ? 1 : 0);
+  // A restart that was asked for survives only an exit.
+  expect(sharedState.restartRequested).toBe(happens === "the window closes");
+  expect(sharedState.unsavedCloseDialogOpen).toBe(false);
+});
+
+test("an upload under way asks first, and cancels by default", async () => {
+  sharedState.temporaryCaptureCloseState = { unsavedCount: 0, operationInFlight: true };
+  const asked = close();
+  const { buttons, defaultButton, cancelButton } = message.mock.calls[0]![0];
+  expect([buttons, defaultButton, cancelButton]).toEqual([["Cancel", "Quit"], 0, 0]);
+  answer(1);
+  await asked;
+  expect(window.close).toHaveBeenCalledOnce();
+});
+
+test("temporary captures that were uploaded need no question", () => {
+  const captures = [{ storageMode: "temporary" }];
+  Object.assign(sharedState.cameraService!.capture.sessions, { sessionInfo: () => ({ captures }) });
+  expect(hasUnsavedCaptures()).toBe(false);
+});

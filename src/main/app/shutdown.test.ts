@@ -1,0 +1,103 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Shell } from "@vistrel/shell";
+import { build } from "esbuild";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { LocalStack } from "./later-services.ts";
+import { Shutdown } from "./shutdown.ts";
+import { sharedState } from "./state.ts";
+
+const initialState = { ...sharedState };
+const exit = vi.fn();
+const quit = vi.fn();
+const relaunch = vi.fn();
+let shutdown: Shutdown;
+beforeEach(() => {
+  vi.useFakeTimers();
+  shutdown = new Shutdown({ exit, quit, relaunch } as unknown as Shell);
+});
+afterEach(() => {
+  shutdown.disarmForceQuitTimeout();
+  Object.assign(sharedState, initialState);
+  vi.useRealTimers();
+  vi.clearAllMocks();
+});
+
+const camera = (dispose: () => Promise<void>) => ({ dispose }) as unknown as typeof sharedState.cameraService;
+const never = () => new Promise<void>(() => {});
+
+test("a service that fails to end does not keep the program", async () => {
+  const stop = vi.fn(async () => {});
+  sharedState.cameraService = camera(() => Promise.reject(new Error("device lost")));
+  sharedState.localStack = { stop, isDatabaseMaintenanceInProgress: false } as unknown as LocalStack;
+  sharedState.restartRequested = true;
+  await Promise.all([
+    shutdown.requestFinalQuit("before-quit"),
+    shutdown.requestFinalQuit("window-all-closed"),
+  ]);
+  expect([stop, relaunch, quit].map((call) => call.mock.calls.length)).toEqual([1, 1, 1]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(exit).not.toHaveBeenCalled();
+});
+
+test("the time starts when a backup has ended, also while another service hangs", async () => {
+  const stack = { stop: never, isDatabaseMaintenanceInProgress: true };
+  sharedState.localStack = stack as unknown as LocalStack;
+  sharedState.cameraService = camera(never);
+  void shutdown.requestFinalQuit("before-quit");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(exit).not.toHaveBeenCalled();
+  stack.isDatabaseMaintenanceInProgress = false;
+  await vi.advanceTimersByTimeAsync(9_900);
+  expect(exit).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(300);
+  expect(exit).toHaveBeenCalledWith(0);
+});
+
+test("a step that hangs ends the process after ten seconds, without a lock", async () => {
+  vi.useRealTimers();
+  const root = fileURLToPath(new URL("../../..", import.meta.url));
+  const home = mkdtempSync(join(tmpdir(), "vistrel-hang-"));
+  const bundle = join(root, "dist/hanging-shutdown.js");
+  try {
+    await build({
+      stdin: {
+        resolveDir: fileURLToPath(new URL(".", import.meta.url)),
+        contents: `
+          import { createShell } from "@vistrel/shell";
+          import { Shutdown } from "./shutdown.ts";
+          import { sharedState } from "./state.ts";
+          const shell = createShell({ name: "Test", version: "1.0.0", applicationFolder: ${JSON.stringify(root)},
+            origin: "test://app", browserOrigin: "https://app.test.localhost" });
+          await shell.claimInstance();
+          new Shutdown(shell).installHooks();
+          sharedState.currentLockStorageDataDir = process.env.HOME;
+          sharedState.cameraService = { dispose: () => new Promise(() => {}) };
+          setInterval(() => {}, 1000);
+          shell.quit();`,
+      },
+      outfile: bundle,
+      bundle: true,
+      platform: "node",
+      format: "esm",
+      external: ["sharp", "ws"],
+    });
+    writeFileSync(join(home, ".vistrel.lock"), "");
+    const start = performance.now();
+    const program = spawn(process.execPath, [bundle], {
+      env: { HOME: home, XDG_CONFIG_HOME: home },
+      stdio: "ignore",
+    });
+    expect(await once(program, "exit")).toEqual([0, null]);
+    expect(performance.now() - start).toBeGreaterThan(10_000);
+    expect(readdirSync(home, { recursive: true })).not.toContain(".vistrel.lock");
+    expect(readdirSync(join(home, "test"))).not.toContain("instance.sock");
+  } finally {
+    rmSync(home, { recursive: true });
+    rmSync(bundle, { force: true });
+  }
+}, 30_000);

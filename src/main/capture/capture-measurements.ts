@@ -31,15 +31,17 @@ export class CaptureMeasurements {
     const measurements = normalizeMeasurements(request.measurements);
     const outcome = await session.change(request, async (capture) => {
       if (!capture) throw new Error("Capture not found");
-      const measured = { ...capture, metadata: { ...capture.metadata, measurements } };
+      const measured = () => ({ ...capture, metadata: { ...capture.metadata, measurements } });
       try {
-        if (/\.jpe?g$/i.test(capture.fileName)) await this.#writeIntoPhoto(measured);
+        if (/\.jpe?g$/i.test(capture.fileName)) await this.#writeIntoPhoto(measured());
       } catch (error) {
         // Told outside, so that the box does not hold up the session's other changes.
         return { error, path: capture.path };
       }
-      session.replace(capture, measured);
-      return measured;
+      // Read again: an upload may have given the record its UUID meanwhile.
+      const saved = measured();
+      session.replace(capture, saved);
+      return saved;
     });
     if ("error" in outcome) {
       const message = await this.#notices.notifyMeasurementSaveFailure(outcome.error, outcome.path);

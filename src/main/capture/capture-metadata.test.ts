@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
+import type { CaptureRecord } from "../../shared/contract/index.ts";
 import { normalizeFinger, normalizeSector } from "./capture-codes.ts";
-import { captureUploadIdempotencyHeaders, createCaptureUuid, normalizeCaptureUuid } from "./capture-uuid.ts";
+import {
+  captureUploadIdempotencyHeaders,
+  createCaptureUuid,
+  ensureCaptureUuid,
+  normalizeCaptureUuid,
+} from "./capture-uuid.ts";
 import { normalizeMeasurements } from "./measurement-list.ts";
 import { normalizedTriggerQualityAssessment } from "./trigger-quality.ts";
 
@@ -38,6 +44,14 @@ test("coordinates convert as JSON values do; an incomplete line is dropped", () 
     { x1: 1, y1: 2, x2: 3, y2: 4, type: null },
   ]);
   expect(normalizeMeasurements({ length: 1 })).toEqual([]);
+});
+
+test("a record keeps the UUID of its first upload", () => {
+  const capture = { metadata: {} } as CaptureRecord;
+  const { captureUuid } = ensureCaptureUuid(capture).metadata;
+  expect(normalizeCaptureUuid(captureUuid)).toBe(captureUuid);
+  capture.metadata.captureUuid = captureUuid!.toUpperCase();
+  expect(ensureCaptureUuid(capture).metadata.captureUuid).toBe(captureUuid);
 });
 
 const NOW = 1_784_721_600_000;

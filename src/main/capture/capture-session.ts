@@ -29,6 +29,12 @@ export class CaptureSession {
     return change;
   }
 
+  add(capture: CaptureRecord): void {
+    // The folder may have been read again since the file was written, and have given the record already.
+    this.replace(capture);
+    this.captures.push(capture);
+  }
+
   /** Exchanges a record for another, or for none. Does nothing when it has left the list meanwhile. */
   replace(capture: CaptureRecord, ...replacement: CaptureRecord[]): void {
     const index = this.captures.findIndex(({ path }) => path === capture.path);

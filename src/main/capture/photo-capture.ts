@@ -84,7 +84,7 @@ export class PhotoCapture {
     const [capture, processingAndSaveMs] = await this.#timed(() =>
       this.#save(session, request.storageMode, { candidates, bestMomentEnabled, payload }),
     );
-    session.captures.push(capture);
+    session.add(capture);
     log.info("Capture saved", {
       captureId: capture.id,
       fileName: capture.fileName,

@@ -59,7 +59,7 @@ export function publishTake(
       ...(source && CALIBRATION_SOURCES.includes(source) ? { calibrationSource: source } : {}),
     },
   };
-  take.session.captures.push(capture);
+  take.session.add(capture);
   return { capture, metadataSaved };
 }
 

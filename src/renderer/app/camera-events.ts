@@ -8,9 +8,7 @@ import type {
 import { updateCaptureButtonState } from "../capture/capture-controls.ts";
 import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { doHardwareCapture } from "../capture/photo.ts";
-import { refreshSelectors } from "../capture/selectors.ts";
 import { cancelPendingCameraControlRestore } from "../dialogs/camera-preferences.ts";
-import { applyLanguageTexts } from "../i18n/apply.ts";
 import { translate, translateSent } from "../i18n/translate.ts";
 import { setMagnification } from "../preview/magnification-badge.ts";
 import {
@@ -27,6 +25,7 @@ import {
 } from "../settings/quality-status.ts";
 import { dom } from "./dom.ts";
 import { mapFriendlyApiError } from "./errors.ts";
+import { relabelPage } from "./language.ts";
 import { state } from "./state.ts";
 
 const isOtherCamera = (cameraKey: string | null | undefined) =>
@@ -167,7 +166,5 @@ export function handleSettingsChanged({ settings }: SettingsChangedEvent) {
   applyAcquisitionSettings();
   // An open dialog keeps the user's unsaved choice.
   if (!dom.settingsDialog.open) dom.settingLanguage.value = settings.language;
-  if (settings.language === previousLanguage) return;
-  applyLanguageTexts();
-  refreshSelectors();
+  if (settings.language !== previousLanguage) relabelPage();
 }

@@ -1,12 +1,11 @@
 import type { AppSettings, LanguageCode, ProxyMode, ProxySaveRequest } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
+import { relabelPage } from "../app/language.ts";
 import { ALL_SECTORS, state } from "../app/state.ts";
 import { runUiAction } from "../app/utilities.ts";
 import { configuredVisibleSectors } from "../capture/sectors.ts";
-import { refreshSelectors } from "../capture/selectors.ts";
 import { openDialog, showErrorDialog } from "../dialogs/messages.ts";
-import { applyLanguageTexts } from "../i18n/apply.ts";
 import { translate } from "../i18n/translate.ts";
 import { defaultSessionFolderDraft, fillDefaultSessionFolderSetting } from "./default-folder.ts";
 import {
@@ -185,8 +184,7 @@ async function saveSettingsFromDialog(): Promise<boolean> {
   dom.autoAdvanceToggle.checked = state.settings.autoAdvancePhotos;
 
   const quality = await refreshQualitySettingsStatus();
-  applyLanguageTexts();
-  refreshSelectors();
+  relabelPage();
   showSettingsSavedToast();
   if (state.settings.qualityAssessmentEnabled && quality && !quality.active && !quality.initializing) {
     const reason = quality.reason || translate("qualityUnknown");

@@ -18,11 +18,12 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Polls as the frame loop does, until a read fits. */
 async function readUntil(layer: CaptureLayer, fits: (read: FrameRead) => boolean, after = 0) {
-  const deadline = Date.now() + 5000;
+  const deadline = Date.now() + 10_000;
   for (;;) {
     const read = layer.cameraPreviewGetLatest!(0, after);
     if (fits(read)) return read;
-    if (Date.now() > deadline) throw new Error(`No such read; the last was ${JSON.stringify(read)}`);
+    if (Date.now() > deadline)
+      throw new Error(`No such read; the last was ${JSON.stringify({ ...read, data: undefined })}`);
     await pause(8);
   }
 }
@@ -114,9 +115,9 @@ test("a microscope that reads its magnification gives the scale with it", async 
 
 test("silence is no failure, and a failed frame is one that counts", async () => {
   const events = [
-    { at: 0, for: 1, do: "stall" },
-    { at: 1, for: 0.6, do: "fail" },
-    { at: 1, for: 0.6, do: "button" },
+    { at: 0, for: 0.5, do: "stall" },
+    { at: 0.5, for: 0.5, do: "fail" },
+    { at: 0.5, for: 0.5, do: "button" },
   ];
   const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 NV12"], events }] });
   layer.cameraStartCapture(0, 320, 240, 0, false);

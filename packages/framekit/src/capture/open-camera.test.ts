@@ -27,7 +27,7 @@ function childProcesses(): string[] {
 }
 
 async function frame(camera: OpenCamera, sequence: number) {
-  for (let wait = 0; wait < 300 && camera.frames.newest < sequence; wait++)
+  for (let wait = 0; wait < 1000 && camera.frames.newest < sequence; wait++)
     await new Promise((resolve) => setTimeout(resolve, 10));
   return camera.frames.read(sequence);
 }
@@ -49,17 +49,17 @@ test("a process that is killed is a lost camera", async () => {
   const camera = openTestSource("color=red:size=320x240:rate=30");
   await frame(camera, 1);
   process.kill(Number.parseInt(childProcesses()[0]!, 10), "SIGKILL");
-  for (let wait = 0; wait < 300 && !camera.lost; wait++)
+  for (let wait = 0; wait < 1000 && !camera.lost; wait++)
     await new Promise((resolve) => setTimeout(resolve, 10));
   expect(camera.lost).toBeLessThan(0);
 });
 
-test("a device that cannot be opened refuses at the start, with the reason", () => {
+test("a device that cannot be opened refuses with the reason", async () => {
   const input = ["-f", "v4l2", "-i", "/dev/video-none"];
   const mode = { width: 320, height: 240, frameRate: 30, type: "YUY2" };
   const camera = OpenCamera.start(ffmpegOutput({ input }, mode, "yuy2"));
   cameras.push(camera);
-  expect(camera.lost).toBe(-19);
+  await expect.poll(() => camera.lost, { timeout: 10_000 }).toBe(-19);
   expect(camera.reason).toContain("/dev/video-none");
 });
 

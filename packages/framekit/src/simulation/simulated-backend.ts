@@ -2,6 +2,7 @@ import type { DeviceFormat, StreamFormat } from "../api.ts";
 import type { Backend, ImageControls } from "../backend.ts";
 import type { CameraOutput } from "../capture/open-camera.ts";
 import { activeEvent, type SimulatedDevice, type SimulationScript } from "./script.ts";
+import { ScriptClock } from "./script-clock.ts";
 import { type MagnifyingDevice, simulatedDinoLite } from "./simulated-dino-lite.ts";
 
 const STREAMS: Record<string, StreamFormat> = {
@@ -37,8 +38,8 @@ class SimulatedMicroscope implements MagnifyingDevice {
   readonly #device: SimulatedDevice;
   /** "directshow" and "avfoundation" convert to BGRA unless they are asked for the camera's own format. */
   readonly #converts: boolean;
-  /** The script's clock starts with the first capture and again with every further one. */
-  #startedAt = Number.POSITIVE_INFINITY;
+  /** Every capture has a new one. */
+  #clock = new ScriptClock();
 
   constructor(device: SimulatedDevice, backend: string) {
     this.#device = device;
@@ -64,7 +65,7 @@ class SimulatedMicroscope implements MagnifyingDevice {
     if (starts && !starts.includes(format.type) && !starts.includes(way)) return refusal;
     const handedThrough = nativeOutput || !this.#converts;
     const stream = (handedThrough && STREAMS[format.type.toUpperCase()]) || "bgra";
-    this.#startedAt = Date.now();
+    this.#clock = new ScriptClock();
     const { width, height, frameRate } = format;
     const pixelFormat = stream === "mjpeg" ? "i420" : stream;
     return {
@@ -81,14 +82,14 @@ class SimulatedMicroscope implements MagnifyingDevice {
         pixelFormat,
         finger,
         events,
-        startedAt: this.#startedAt,
+        clock: this.#clock.memory,
       },
     };
   }
 
   buttonDownSince(): number {
     const press = this.#active("button");
-    return press ? Math.round(this.#startedAt + press.at * 1000) : 0;
+    return press ? Math.round(this.#clock.startedAt + press.at * 1000) : 0;
   }
 
   magnification(): number {
@@ -96,7 +97,7 @@ class SimulatedMicroscope implements MagnifyingDevice {
   }
 
   #active(what: Parameters<typeof activeEvent>[1]) {
-    return activeEvent(this.#device.events, what, (Date.now() - this.#startedAt) / 1000);
+    return activeEvent(this.#device.events, what, this.#clock.seconds);
   }
 }
 

@@ -4,6 +4,7 @@ import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { rawFrameToRgba } from "../pixels/raw-frame.ts";
 import { type Look, MovingPicture } from "./moving-picture.ts";
 import { activeEvent, type SimulationEvent } from "./script.ts";
+import { ScriptClock } from "./script-clock.ts";
 
 export interface SimulatedSource {
   kind: "simulated";
@@ -13,8 +14,7 @@ export interface SimulatedSource {
   pixelFormat: PixelFormat;
   finger: number;
   events: SimulationEvent[];
-  /** The wall clock at the start, which the script's times count from. */
-  startedAt: number;
+  clock: SharedArrayBuffer;
 }
 
 const LOOKS: readonly Exclude<Look, "clear">[] = ["dark", "blurred", "glaring"];
@@ -41,6 +41,7 @@ export function runSimulatedCamera(
   const { width, height, pixelFormat, events } = source;
   const picture = new MovingPicture(width, height, pixelFormat, source.finger);
   const interval = 1000 / (source.frameRate || 30);
+  const clock = new ScriptClock(source.clock);
   let due = performance.now();
   let timer: NodeJS.Timeout;
 
@@ -50,7 +51,7 @@ export function runSimulatedCamera(
   };
   const tick = () => {
     const timestampMs = captureTimeMs();
-    const seconds = (timestampMs - source.startedAt) / 1000;
+    const seconds = clock.start();
     // A device that has been plugged in again meanwhile is a new one.
     if (events.some((event) => event.do === "unplug" && seconds >= event.at)) return end(RESULT_NO_DEVICE);
     if (activeEvent(events, "fail", seconds)) {

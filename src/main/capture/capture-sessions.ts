@@ -92,33 +92,27 @@ export class CaptureSessions {
 
   async #load(sessionPath: string): Promise<SessionInfo> {
     const report = (progress: SessionLoadProgress) => this.#camera.send("session:load-progress", progress);
-    const closing = { sessionPath, processed: 0, total: 0, loaded: 0, fileName: null };
+    const close = (stage: "completed" | "error", total: number, loaded: number) =>
+      report({ stage, sessionPath, processed: total, total, loaded, fileName: null });
     const before = new Set(this.current.captures);
-    try {
-      const { captures, candidateMediaCount } = await loadSessionFolder(
-        sessionPath,
-        this.#isBeingRecorded,
-        report,
-      );
-      closing.processed = closing.total = candidateMediaCount;
-      if (captures.length === 0) {
-        log.warn("Selected capture session folder contained no recognized pictures", {
-          sessionPath,
-          candidateMediaCount,
-        });
-        report({ stage: "error", ...closing });
-        return { ...this.sessionInfo(), invalidReason: "no-capture-images" };
-      }
-      this.#adopt(sessionPath, captures, before);
-      this.rememberSessionFolder(sessionPath);
-      closing.loaded = captures.length;
-      log.info("Existing capture session folder loaded", { sessionPath, capturesCount: captures.length });
-      report({ stage: "completed", ...closing });
-      return this.sessionInfo();
-    } catch (error) {
-      report({ stage: "error", ...closing });
+    const loading = loadSessionFolder(sessionPath, this.#isBeingRecorded, report);
+    const { captures, candidateMediaCount } = await loading.catch((error) => {
+      close("error", 0, 0);
       throw error;
+    });
+    if (captures.length === 0) {
+      log.warn("Selected capture session folder contained no recognized pictures", {
+        sessionPath,
+        candidateMediaCount,
+      });
+      close("error", candidateMediaCount, 0);
+      return { ...this.sessionInfo(), invalidReason: "no-capture-images" };
     }
+    this.#adopt(sessionPath, captures, before);
+    this.rememberSessionFolder(sessionPath);
+    log.info("Existing capture session folder loaded", { sessionPath, capturesCount: captures.length });
+    close("completed", candidateMediaCount, captures.length);
+    return this.sessionInfo();
   }
 
   /** A folder that is opened again stays the same session, with what was captured while it was being read. */

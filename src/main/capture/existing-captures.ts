@@ -1,4 +1,4 @@
-import { readFile, stat } from "node:fs/promises";
+import { access, constants, readFile, stat } from "node:fs/promises";
 import { basename, extname, resolve } from "node:path";
 import sharp from "sharp";
 import type { CaptureMetadata, CaptureRecord } from "../../shared/contract/index.ts";
@@ -19,7 +19,6 @@ const log = createLogger("camera-service");
 
 export const isSessionImage = (path: string) => SESSION_IMAGE_EXTENSIONS.includes(extensionOf(path));
 export const isSessionVideo = (path: string) => SESSION_VIDEO_EXTENSIONS.includes(extensionOf(path));
-const isJpeg = (path: string) => [".jpg", ".jpeg"].includes(extensionOf(path));
 const extensionOf = (path: string) => extname(path).toLowerCase();
 
 /** The record of a photo that lies in a folder, or null for a picture that is no capture. */
@@ -34,10 +33,14 @@ export async function captureRecordFromExistingImage(
   const [fingerPart, sectorPart] = basename(path, extname(path)).split("_");
   const named = { finger: normalizeFinger(fingerPart), fingerSector: normalizeSector(sectorPart) };
   const metadata: CaptureMetadata = { timestamp: new Date(modifiedMs).toISOString(), ...named };
-  let bytes: Uint8Array;
+  let jpeg: Uint8Array | null = null;
   try {
-    bytes = await readFile(path);
-    if (isJpeg(path)) Object.assign(metadata, readExifCaptureMetadata(bytes));
+    if ([".jpg", ".jpeg"].includes(extensionOf(path))) {
+      jpeg = await readFile(path);
+      Object.assign(metadata, readExifCaptureMetadata(jpeg));
+    } else {
+      await access(path, constants.R_OK);
+    }
   } catch (error) {
     log.warn("Failed reading capture image metadata", { filePath, error: describeError(error) });
     return null;
@@ -55,8 +58,8 @@ export async function captureRecordFromExistingImage(
   metadata.finger = finger;
   metadata.fingerSector = normalizeSector(metadata.fingerSector);
   metadata.measurements = normalizeMeasurements(metadata.measurements);
-  if (isJpeg(path)) {
-    const dimension = await intactJpegSize(bytes);
+  if (jpeg) {
+    const dimension = await intactJpegSize(jpeg);
     if (!dimension) {
       log.debug("Skipped invalid JPEG while loading capture session", { filePath });
       return null;

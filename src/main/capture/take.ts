@@ -103,6 +103,13 @@ function moveIntoPlace({ temporaryPath, finalPath }: Take): string {
     });
     return temporaryPath;
   }
-  flushFolderSync(dirname(finalPath));
+  try {
+    flushFolderSync(dirname(finalPath));
+  } catch (error) {
+    log.warn("Could not flush the folder of a finalized video", {
+      path: finalPath,
+      error: describeError(error),
+    });
+  }
   return finalPath;
 }

@@ -13,6 +13,7 @@ import type { Clock } from "./clock.ts";
 import { readImageControls } from "./image-control-values.ts";
 import { publishedMagnification } from "./photo-metadata.ts";
 import { SCIENTIFIC_VIDEO_METADATA_UUID_TEXT } from "./scientific-video-metadata.ts";
+import { encoderOf } from "./video-recorder.ts";
 import type { VideoSettings } from "./video-settings.ts";
 
 export interface TakeContext {
@@ -103,22 +104,16 @@ export function completedVideoDocument(
   /** The Wi-Fi link during the take; only for a Wi-Fi camera. */
   wifiCapture: Record<string, unknown> | undefined,
   clock: Clock,
-): ScientificVideoMetadata {
-  const { encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason } = status;
+) {
   return {
     ...started,
-    video: {
-      ...started.video,
-      ...{ encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason },
-    },
+    video: { ...started.video, ...encoderOf(status) },
     timing: {
       ...started.timing,
-      ...{
-        framesWritten: status.framesWritten,
-        recorderQueueDroppedFrames: status.framesDropped,
-        firstToLastFrameDurationMilliseconds: status.durationMs,
-        effectiveFrameRate: effectiveFrameRate(status),
-      },
+      framesWritten: status.framesWritten,
+      recorderQueueDroppedFrames: status.framesDropped,
+      firstToLastFrameDurationMilliseconds: status.durationMs,
+      effectiveFrameRate: effectiveFrameRate(status),
     },
     ...(wifiCapture ? { wifiCapture } : {}),
     completedAtUtc: isoNow(clock),

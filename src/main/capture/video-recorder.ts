@@ -46,6 +46,12 @@ export function recorderMembers(status: Partial<RecordingStatus> = {}): Recorder
   };
 }
 
+/** How the frames were compressed, for the log and for the take's own document. */
+export function encoderOf(status: VideoRecordingStatus) {
+  const { encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason } = status;
+  return { encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason };
+}
+
 function oneOf<T extends string>(known: readonly T[], value: unknown): T | "unknown" {
   return known.find((name) => name === value) ?? "unknown";
 }

@@ -10,7 +10,7 @@ import type { Clock } from "./clock.ts";
 import { publishTake, type Take } from "./take.ts";
 import { completedVideoDocument, startedVideoDocument } from "./video-document.ts";
 import { createVideoRecordingPaths } from "./video-file-names.ts";
-import { recorderMembers, type VideoRecorder, videoRecorder } from "./video-recorder.ts";
+import { encoderOf, recorderMembers, type VideoRecorder, videoRecorder } from "./video-recorder.ts";
 import { type VideoSettings, videoSettings } from "./video-settings.ts";
 
 const RECORDER_WITHOUT_STOP = -13;
@@ -89,12 +89,7 @@ export class VideoRecording {
     this.#armAutoStop(video.durationLimitMs);
 
     const status = this.#status();
-    const { encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason } = status;
-    log.info("Video recording started", {
-      path: paths.finalPath,
-      ...video,
-      ...{ encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason },
-    });
+    log.info("Video recording started", { path: paths.finalPath, ...video, ...encoderOf(status) });
     return status;
   }
 
@@ -164,12 +159,13 @@ export class VideoRecording {
 
     const document = completedVideoDocument(take.document, status, this.#wifiCapture(take), this.#clock);
     const { capture, metadataSaved } = publishTake(take, status, document);
-    const { durationMs, framesWritten, framesDropped, stoppedAutomatically } = status;
-    const { encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason } = status;
     log.info("Video recording saved", {
       path: capture.path,
-      ...{ durationMs, framesWritten, framesDropped, stoppedAutomatically },
-      ...{ encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason },
+      durationMs: status.durationMs,
+      framesWritten: status.framesWritten,
+      framesDropped: status.framesDropped,
+      stoppedAutomatically: status.stoppedAutomatically,
+      ...encoderOf(status),
     });
     return { ...status, outputPath: capture.path, metadataSaved };
   }

@@ -1,7 +1,7 @@
 import type { Transferable } from "node:worker_threads";
 import type { ImageCodec } from "../api.ts";
 
-/** The JPEG of packed BGRA pixels; the pixels stay as they are and must not change until it is there. */
+/** The JPEG of packed BGRA pixels, which belong to the codec until it is there. */
 export async function encodeJpegFromBgra(
   codec: ImageCodec,
   pixels: Uint8Array,

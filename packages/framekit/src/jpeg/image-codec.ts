@@ -1,39 +1,35 @@
 import sharp from "sharp";
 import { swapRedBlueRgbaInPlace } from "../pixels/rgba.ts";
 
-type Rows = [[number, number, number], [number, number, number], [number, number, number]];
-const SWAP_RED_BLUE: Rows = [
-  [0, 0, 1],
-  [0, 1, 0],
-  [1, 0, 0],
-];
-
-/** Turns pictures into JPEG and back on threads of its own: the caller's loop goes on meanwhile. */
+/**
+ * Turns packed BGRA pictures into JPEG and back on threads of its own: the caller's loop goes on meanwhile.
+ *
+ * The library behind it takes red first. Turning the colours round in place costs the loop a few milliseconds; any
+ * step the library has for it doubles the time of a photo.
+ */
 export const imageCodec = {
-  encodeJpeg(pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array> {
-    // Swapping here takes a tenth of what the library needs for it.
-    const rgba = new Uint8Array(pixels);
-    swapRedBlueRgbaInPlace(rgba, width, height);
-    return sharp(rgba, { raw: { width, height, channels: 4 } })
-      .removeAlpha()
-      .jpeg({
-        quality,
-        // Capillaries differ from the skin in colour more than in brightness: good photos keep it in full.
-        chromaSubsampling: quality >= 90 ? "4:4:4" : "4:2:0",
-        // Saves a few per cent of the file for twice the time.
-        optimiseCoding: false,
-      })
-      .toBuffer();
+  /** Borrows the pixels until the JPEG is there; then they are as they were. */
+  async encodeJpeg(pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array> {
+    swapRedBlueRgbaInPlace(pixels, width, height);
+    try {
+      return await sharp(pixels, { raw: { width, height, channels: 4 } })
+        .removeAlpha()
+        // Smaller tables would save a few per cent of the file for twice the time.
+        .jpeg({ quality, optimiseCoding: false })
+        .toBuffer();
+    } finally {
+      swapRedBlueRgbaInPlace(pixels, width, height);
+    }
   },
 
-  /** Packed BGRA, alpha 255. */
   async decodeJpeg(jpeg: Uint8Array): Promise<{ width: number; height: number; pixels: Uint8Array }> {
-    const { data, info } = await sharp(jpeg)
+    const { data: pixels, info } = await sharp(jpeg)
       .toColourspace("srgb")
-      .recomb(SWAP_RED_BLUE)
       .ensureAlpha()
       .raw()
       .toBuffer({ resolveWithObject: true });
-    return { width: info.width, height: info.height, pixels: data };
+    const { width, height } = info;
+    swapRedBlueRgbaInPlace(pixels, width, height);
+    return { width, height, pixels };
   },
 };

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
-import { afterEach, expect, test } from "vitest";
+import { afterAll, afterEach, expect, test } from "vitest";
 import type { PixelFormat } from "../api.ts";
 import { builtFile } from "../built-file.ts";
 import { FrameStore } from "../frames/frame-store.ts";
@@ -16,8 +16,7 @@ const HEIGHT = 240;
 const folder = mkdtempSync(join(tmpdir(), "recorder-"));
 const path = join(folder, "take.mp4");
 afterEach(() => rmSync(path, { force: true }));
-// The folder itself goes with the last test.
-process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => rmSync(folder, { recursive: true }));
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 

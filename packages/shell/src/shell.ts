@@ -122,7 +122,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.network.portOrigin = ports.origin;
     this.network.allowsDocument = (frameId, address) =>
       this.#addresses.isOwn(address) ||
-      !this.#everyWindow().some(({ contents }) => contents.topFrameId === frameId);
+      !this.everyWindow().some(({ contents }) => contents.topFrameId === frameId);
     this.#running = { host, ports };
     for (const signal of SIGNALS) process.on(signal, this.#onSignal);
   }
@@ -194,7 +194,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   async #stop(): Promise<void> {
-    for (const window of this.#everyWindow()) window.destroy();
+    for (const window of this.everyWindow()) window.destroy();
     for (const service of this.#services) service.kill();
     for (const signal of SIGNALS) process.off(signal, this.#onSignal);
     this.#running?.ports.stop();
@@ -205,7 +205,8 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
 
   readonly #onSignal = () => this.quit();
 
-  #everyWindow(): BrowserWindow[] {
+  /** With the windows of dialogs. */
+  everyWindow(): BrowserWindow[] {
     return [...this.#windows, ...this.#dialogWindows];
   }
 
@@ -244,7 +245,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     if (reason !== "clean-exit") {
       this.emit("process-gone", { type: "browser", reason, exitCode: code, serviceName: null, name: null });
     }
-    for (const window of this.#everyWindow()) window.lost(reason, code);
+    for (const window of this.everyWindow()) window.lost(reason, code);
   }
 
   #pageCrashed(targetId: string, status: string, code: number): void {
@@ -253,7 +254,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       : status.includes("oom")
         ? "oom"
         : "crashed";
-    for (const { contents } of this.#everyWindow()) {
+    for (const { contents } of this.everyWindow()) {
       if (contents.topFrameId === targetId) contents.crashed(reason, code);
     }
   }

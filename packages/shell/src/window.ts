@@ -14,6 +14,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   readonly #options: WindowOptions;
   readonly #parts: ContentsParts;
   #opening: Promise<ProtocolSession> | null = null;
+  #alive = false;
   #windowId: number | null = null;
   #state: WindowState = "normal";
   #closed = false;
@@ -114,7 +115,9 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
 
   /** The whole browser has ended, and this window with it. */
   lost(reason: GoneReason, exitCode: number | null): void {
-    if (this.#closed) return;
+    // One that is still being opened gets a new browser by itself.
+    if (this.#closed || !this.#alive) return;
+    this.#alive = false;
     this.#opening = null;
     this.#windowId = null;
     if (!this.#released) this.contents.crashed(reason, exitCode);
@@ -164,6 +167,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     session.tell("Page.setLifecycleEventsEnabled", { enabled: true });
     session.tell("Emulation.setDefaultBackgroundColorOverride", { color: parseColor(background) });
     session.tell("Runtime.runIfWaitingForDebugger");
+    this.#alive = true;
     if (!hidden) await this.#place(session);
     return session;
   }

@@ -63,6 +63,8 @@ export class BrowserHost {
       this.#awaited = resolve;
     });
     for (let attempt = 1; ; attempt++) {
+      // Some systems keep a browser without windows running, where it can open none that looks like a program's.
+      if (this.#pages.size === 0) await this.#process?.stop();
       const running = this.#process;
       const process = running ?? this.#start(wishes);
       const ended = process.ended.then(() => null);
@@ -134,8 +136,9 @@ export class BrowserHost {
       });
       return;
     }
-    const [frameId, session] = this.#pages.entries().next().value ?? [];
-    if (!frameId || !session) throw new ProtocolError("The last window is closing");
+    const [opener] = this.#pages;
+    if (!opener) throw new ProtocolError("The last window has just closed");
+    const [frameId, session] = opener;
     // The page's own `window.open` is switched off; a world of its own has a fresh one.
     const { executionContextId } = await session.send("Page.createIsolatedWorld", { frameId });
     await session.send("Runtime.evaluate", {

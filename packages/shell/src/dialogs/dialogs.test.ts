@@ -1,0 +1,112 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import type { Dialogs } from "../api.ts";
+import { evaluate, press, startTestShell, type TestShell } from "../test-shell.ts";
+import { ShellDialogs } from "./dialogs.ts";
+import { ScriptedAnswers } from "./scripted-answers.ts";
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "dialogs-"));
+  return () => rm(folder, { recursive: true, force: true });
+});
+
+const BOX = { message: "Really?", buttons: ["Yes", "Perhaps", "No"], cancelButton: 1 };
+
+test("a file answers in the place of a person, and then the cancel button does", async () => {
+  const file = join(folder, "answers");
+  await writeFile(file, '{"button": 0}\n\n{"paths": ["/a/b"]}\n{"cancelled": true}\n{"button": 7}\n');
+  const dialogs = new ShellDialogs("en", () => Promise.reject(new Error("asked")), new ScriptedAnswers(file));
+  expect(await dialogs.message(BOX)).toBe(0);
+  expect(await dialogs.openFolder({})).toBe("/a/b");
+  expect(await dialogs.saveFile({})).toBeNull();
+  // No such button.
+  expect(await dialogs.message(BOX)).toBe(1);
+  expect(await dialogs.message(BOX)).toBe(1);
+  expect(await dialogs.openFile({})).toBeNull();
+});
+
+describe("on the screen", () => {
+  let running: TestShell;
+  beforeAll(async () => {
+    running = await startTestShell();
+    // It keeps the browser running between the questions.
+    await running.openPage();
+    // The browser draws into the void, but the questions are to be put all the same.
+    process.env.ORBELLE_HEADLESS = "0";
+  });
+  afterAll(() => running[Symbol.asyncDispose]());
+
+  const dialog = () => running.shell.everyWindow()[1]!;
+
+  const shows = (text: string) => () =>
+    vi.waitFor(
+      async () => expect(await evaluate(dialog(), "document.body.innerText")).toContain(text),
+      15_000,
+    );
+
+  async function answer<T>(
+    ask: (dialogs: Dialogs) => Promise<T>,
+    ...keys: (string | (() => Promise<unknown>))[]
+  ) {
+    const given = ask(running.shell.dialogs);
+    await vi.waitFor(
+      async () => {
+        expect(running.shell.everyWindow()[1]?.contents.session).toBeTruthy();
+        expect(await evaluate(dialog(), "document.activeElement !== document.body")).toBe(true);
+      },
+      { timeout: 15_000 },
+    );
+    for (const key of keys) {
+      if (typeof key === "string") await press(dialog(), key);
+      else await key();
+    }
+    return given;
+  }
+
+  test.each([
+    { keys: ["Enter"], button: 2 },
+    { keys: ["Escape"], button: 1 },
+  ])("the keys $keys press button $button of a message box", async ({ keys, button }) => {
+    expect(await answer((dialogs) => dialogs.message({ ...BOX, defaultButton: 2 }), ...keys)).toBe(button);
+  });
+
+  test("closing a message box is the cancel button", async () => {
+    const close = async () => dialog().close();
+    expect(await answer((dialogs) => dialogs.message(BOX), close)).toBe(1);
+  });
+
+  test("files and folders are chosen with the keyboard", async () => {
+    await mkdir(join(folder, "inner"));
+    for (const name of ["b10.jpg", "b9.jpg", "notes.txt", ".hidden.jpg", "inner/deep.jpg"]) {
+      await writeFile(join(folder, name), "");
+    }
+    const picker = { startPath: folder, filters: [{ name: "Images", extensions: ["jpg"] }] };
+    expect(await answer((dialogs) => dialogs.openFile(picker), "End", "Enter")).toBe(join(folder, "b10.jpg"));
+    expect(
+      await answer((dialogs) => dialogs.openFile(picker), "Home", "Enter", shows("deep"), "Home", "Enter"),
+    ).toBe(join(folder, "inner/deep.jpg"));
+    const choose = async () => {
+      await evaluate(dialog(), "document.querySelector('button.main').click()");
+    };
+    expect(await answer((dialogs) => dialogs.openFolder(picker), choose)).toBe(folder);
+    expect(await answer((dialogs) => dialogs.openFolder(picker), "Home", choose)).toBe(join(folder, "inner"));
+    expect(await answer((dialogs) => dialogs.openFolder(picker), "Escape")).toBeNull();
+  });
+
+  test("a file is replaced only after a second yes", async () => {
+    await writeFile(join(folder, "report.zip"), "");
+    const filters = [{ name: "ZIP", extensions: ["zip"] }];
+    const startPath = join(folder, "report");
+    expect(
+      await answer(
+        (dialogs) => dialogs.saveFile({ startPath, filters }),
+        "Enter",
+        shows('"report" exists already'),
+        "Enter",
+      ),
+    ).toBe(join(folder, "report.zip"));
+  });
+});

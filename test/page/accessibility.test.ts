@@ -54,5 +54,5 @@ describe("an automatic accessibility check finds nothing serious", () => {
       expect(await seriousProblems(page, `#${id}`), id).toEqual([]);
       await toggle(false);
     }
-  }, 60_000);
+  });
 });

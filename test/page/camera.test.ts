@@ -18,6 +18,12 @@ const status = (state: CameraStatusEvent["state"], more: Partial<CameraStatusEve
 const gone = { message: "Gone", messageKey: "cameraStatusDisconnected" };
 const goneText = "Camera disconnected or stopped responding. Please reconnect the camera.";
 
+interface Input {
+  value: string;
+  click(): void;
+  dispatchEvent(event: Event): void;
+}
+
 async function openWithCamera() {
   const opened = await openPage({ answers: withCamera });
   await opened.emit("onCameraStatus", status("ready"));
@@ -95,6 +101,17 @@ describe("a camera", () => {
     await emit("onCameraStatus", status("ready"));
     await expect.poll(() => calls.filter((call) => call.member === "setVideoProcAmp").length).toBe(2);
     await page.locator("#openCameraControlsButton.has-changes").click();
+
+    // In one breath: the second change must not bring back what the first removes.
+    await page.locator("#cameraControlsList").evaluate((list) => {
+      const rows = list as unknown as { querySelector(selector: string): Input };
+      rows.querySelector("tr:nth-child(1) button").click();
+      const contrast = rows.querySelector("tr:nth-child(2) [type=range]");
+      contrast.value = "50";
+      contrast.dispatchEvent(new Event("change"));
+    });
+    await expect.poll(() => stored.cameraControls).toEqual({ [deviceKey]: { 1: 50 } });
+
     await page.getByRole("button", { name: "Restore All Defaults" }).click();
     await expect.poll(() => stored.cameraControls).toEqual({});
     await page.locator("#cameraControlsDialog[open]").waitFor();

@@ -108,6 +108,7 @@ function fillPlaceholder(title: string, text: string, lost: boolean) {
     "cameraStatusStopped",
   ]);
   writeFollowing(placeholderTitle(), title, ["cameraStatusNoCamerasDetected", "cameraStatusGenericError"]);
+  dom.previewPlaceholder.ariaLive = lost ? "assertive" : "polite";
   dom.previewPlaceholder.classList.remove("hidden");
   dom.previewPlaceholder.classList.toggle("lost", lost);
   dom.previewPlaceholder.classList.toggle("connecting", key === "previewWaitingCamera");

@@ -13,6 +13,7 @@ import {
   cancelPendingCameraControlRestore,
 } from "../dialogs/camera-preferences.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
+import { previewModeLabel } from "../preview/diagnostics.ts";
 import { resetPreviewMetrics } from "../preview/statistics.ts";
 import {
   applyVendorBindingWarningIfAny,
@@ -21,7 +22,6 @@ import {
   setStreamingStatus,
   showPreviewPlaceholder,
 } from "../preview/status-line.ts";
-import { previewModeLabel } from "../preview/transport.ts";
 import { updateCaptureButtonState } from "./capture-controls.ts";
 import { backToLiveViewer } from "./viewing.ts";
 

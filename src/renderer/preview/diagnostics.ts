@@ -1,18 +1,84 @@
-import type { CameraRendererDiagnostic } from "../../shared/contract/index.ts";
+// Reports on the live picture for the main process's log. Only a row of failures has an effect there: the camera
+// is asked for pixels that every machine can draw.
+import type { CameraRendererDiagnostic, PreviewPixelFormat } from "../../shared/contract/index.ts";
 import { state } from "../app/state.ts";
 
-/** Tells the main process's log about a problem of the picture; the user is not bothered with it. */
-export function reportPreviewProblem(
+type Details = NonNullable<CameraRendererDiagnostic["details"]>;
+type Severity = CameraRendererDiagnostic["severity"];
+
+const RENDER_FAILURES_BEFORE_CAMERA_FALLBACK = 3;
+const MAX_KEYS = 100;
+
+let rendererDiagnosticSessionId = -1;
+const rendererDiagnosticKeys = new Set<string>();
+let consecutiveRenderFailures = 0;
+
+/** How live frames travel. */
+export function previewModeLabel() {
+  return state.previewPortHasFrames ? "ipc-port" : "ipc-event";
+}
+
+const currentRendererSessionId = () => Math.trunc(state.cameraSessionId) || 0;
+
+/** May be called for every frame: what a camera session has already reported is not sent again. */
+export function reportCameraRendererDiagnostic(
+  severity: Severity,
   code: string,
   message: string,
-  severity: CameraRendererDiagnostic["severity"],
+  details: Details = {},
+  requestBgraFallback = false,
 ) {
-  const { selectedCameraKey, cameraSessionId: sessionId } = state;
+  const sessionId = currentRendererSessionId();
+  const previewMode = previewModeLabel();
+  if (sessionId !== rendererDiagnosticSessionId) {
+    rendererDiagnosticSessionId = sessionId;
+    rendererDiagnosticKeys.clear();
+  }
+  const { pixelFormat = "", backend = "" } = details;
+  const key = `${sessionId}:${code}:${pixelFormat}:${backend}:${previewMode}:${Number(requestBgraFallback)}`;
+  if (rendererDiagnosticKeys.has(key)) return;
+  if (rendererDiagnosticKeys.size >= MAX_KEYS) rendererDiagnosticKeys.clear();
+  rendererDiagnosticKeys.add(key);
+  const cameraKey = state.selectedCameraKey ?? "";
   OrbelleDesktopAPI.reportCameraRendererDiagnostic({
-    cameraKey: selectedCameraKey ?? "",
+    cameraKey,
     sessionId,
+    severity,
     code,
     message,
-    severity,
+    details,
+    requestBgraFallback,
+    previewMode,
   }).catch(() => undefined);
+}
+
+export function noteRenderFailure(
+  code: string,
+  message: string,
+  pixelFormat: PreviewPixelFormat,
+  details: Details = {},
+) {
+  consecutiveRenderFailures += 1;
+  const persistent = consecutiveRenderFailures >= RENDER_FAILURES_BEFORE_CAMERA_FALLBACK;
+  reportCameraRendererDiagnostic(
+    persistent ? "error" : "warning",
+    persistent ? `${code}-persistent` : code,
+    message,
+    { ...details, pixelFormat, consecutiveFailures: consecutiveRenderFailures },
+    persistent,
+  );
+}
+
+export function noteRenderSuccess(
+  backend: "webgl2" | "webgl1" | "webgl-cpu" | "2d",
+  pixelFormat: PreviewPixelFormat,
+  direct: boolean,
+) {
+  consecutiveRenderFailures = 0;
+  reportCameraRendererDiagnostic(
+    "info",
+    "preview-render-backend",
+    `Camera preview is rendering through ${backend}`,
+    { backend, pixelFormat, direct },
+  );
 }

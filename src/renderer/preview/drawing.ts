@@ -1,22 +1,118 @@
+// Draws each live frame by the fastest way that this machine and the frame's format allow.
 import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
 import { state } from "../app/state.ts";
+import { convertFrame } from "./color-conversion.ts";
+import { noteRenderFailure, noteRenderSuccess, reportCameraRendererDiagnostic } from "./diagnostics.ts";
+import {
+  normalizePreviewPixelFormat,
+  type ValidatedPreviewFrame,
+  validatePreviewFrame,
+} from "./frame-validation.ts";
 import { hidePreviewPlaceholder } from "./status-line.ts";
+import { ensure2dContext, ensureCanvasSize, surface } from "./surface.ts";
+import {
+  backendName,
+  ensureWebGL,
+  errorText,
+  type PreviewGlState,
+  renderFrameWithWebGl,
+  renderRgbaWithWebGl,
+} from "./webgl.ts";
 
-/** Draws a live frame; false when it could not or need not be drawn. */
-export function drawFrame({ width, height, bytesPerRow, pixelFormat, data }: PreviewFrameMessage): boolean {
-  if (state.previewPaused || pixelFormat !== "rgba" || bytesPerRow !== width * 4) return false;
-  const canvas = dom.previewCanvas;
-  const context = canvas.getContext("2d");
-  if (!context || data.byteLength < bytesPerRow * height) return false;
-  if (canvas.width !== width || canvas.height !== height) {
-    Object.assign(canvas, { width, height });
-    // The layout gives the picture its height and the column beside it the width that is left.
-    document.documentElement.style.setProperty("--ratio", String(width / height));
+/** Pictures larger than standard television use its successor's colours. */
+const usesBt709 = ({ width, height }: ValidatedPreviewFrame) => width >= 1280 || height > 576;
+
+async function frameToImageData(frame: ValidatedPreviewFrame, bt709: boolean): Promise<ImageData> {
+  const { width, height } = frame;
+  let image = surface.reusableImageData;
+  if (image?.width !== width || image.height !== height) {
+    image = new ImageData(width, height);
+    surface.reusableImageData = image;
   }
-  const pixels = new Uint8ClampedArray(bytesPerRow * height);
-  pixels.set(data.subarray(0, pixels.length));
-  context.putImageData(new ImageData(pixels, width, height), 0, 0);
+  await convertFrame(frame, bt709, image.data);
+  return image;
+}
+
+/** Runs one step on the GPU. One that throws takes the GPU out of the picture. */
+function tryWebGl(
+  webgl: PreviewGlState,
+  { pixelFormat }: ValidatedPreviewFrame,
+  draw: () => boolean,
+  code: string,
+  message: string,
+): boolean {
+  try {
+    return draw();
+  } catch (error) {
+    const details = { backend: backendName(webgl), pixelFormat, error: errorText(error) };
+    reportCameraRendererDiagnostic("warning", code, message, details);
+    surface.webgl = null;
+    return false;
+  }
+}
+
+function drawDirectly(webgl: PreviewGlState, frame: ValidatedPreviewFrame): boolean {
+  const { pixelFormat } = frame;
+  const backend = backendName(webgl);
+  const drawn = tryWebGl(
+    webgl,
+    frame,
+    () => renderFrameWithWebGl(webgl, frame, usesBt709(frame)),
+    "webgl-render-failed",
+    "GPU camera preview rendering failed; switching to CPU rendering",
+  );
+  if (drawn) {
+    noteRenderSuccess(backend, pixelFormat, true);
+  } else if (surface.webgl) {
+    const message = `The ${pixelFormat} shader is unavailable; using CPU color conversion`;
+    reportCameraRendererDiagnostic("warning", "format-shader-fallback", message, { backend, pixelFormat });
+  }
+  return drawn;
+}
+
+async function drawConverted(frame: ValidatedPreviewFrame) {
+  const { pixelFormat } = frame;
+  const image = await frameToImageData(frame, usesBt709(frame));
+  const { webgl } = surface;
+  if (webgl) {
+    const drawn = tryWebGl(
+      webgl,
+      frame,
+      () => renderRgbaWithWebGl(webgl, image),
+      "webgl-cpu-upload-failed",
+      "GPU upload of the CPU-converted camera frame failed; switching to the 2D renderer",
+    );
+    if (drawn) {
+      noteRenderSuccess("webgl-cpu", pixelFormat, false);
+      return;
+    }
+  }
+  const context = ensure2dContext();
+  if (!context) throw new Error("The browser did not provide a WebGL or 2D canvas context");
+  context.putImageData(image, 0, 0);
+  noteRenderSuccess("2d", pixelFormat, false);
+}
+
+/** False when the frame could not be drawn, or need not be. */
+export async function drawFrame(message: PreviewFrameMessage): Promise<boolean> {
+  if (state.previewPaused) return false;
+  const pixelFormat = normalizePreviewPixelFormat(message.pixelFormat);
+  const { width, height, data } = message;
+  const { frame, error } = validatePreviewFrame({ ...message, pixelFormat });
+  const size = { width: Number(width) || 0, height: Number(height) || 0, dataLength: data?.length ?? 0 };
+  if (!frame) {
+    const details = { ...size, bytesPerRow: Number(message.bytesPerRow) || 0 };
+    noteRenderFailure("invalid-preview-frame", error, pixelFormat, details);
+    return false;
+  }
   hidePreviewPlaceholder();
+  ensureCanvasSize(frame.width, frame.height);
+  try {
+    const webgl = ensureWebGL();
+    if (!webgl || !drawDirectly(webgl, frame)) await drawConverted(frame);
+  } catch (failure) {
+    noteRenderFailure("preview-render-failed", errorText(failure), pixelFormat, size);
+    return false;
+  }
   return true;
 }

@@ -1,7 +1,7 @@
 import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
 import { state } from "../app/state.ts";
-import { previewModeLabel } from "./transport.ts";
+import { previewModeLabel } from "./diagnostics.ts";
 
 const WINDOW_MS = 1000;
 const TEXT_INTERVAL_MS = 250;

@@ -1,7 +1,7 @@
 import type { PreviewFrameAck, PreviewFrameMessage } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
 import { activeUiMode, state } from "../app/state.ts";
-import { reportPreviewProblem } from "./diagnostics.ts";
+import { reportCameraRendererDiagnostic } from "./diagnostics.ts";
 import { drawFrame } from "./drawing.ts";
 import { recordPreviewFrame } from "./statistics.ts";
 import { setCameraStatus } from "./status-line.ts";
@@ -10,11 +10,6 @@ const PORT_MESSAGE = "camera:preview-port";
 const PREVIEW_PORT_RECONNECT_DELAY_MS = 250;
 
 let previewPortReconnectTimer: ReturnType<typeof setTimeout> | undefined;
-
-/** How live frames travel: shown with the statistics and the streaming text. */
-export function previewModeLabel() {
-  return state.previewPortHasFrames ? "ipc-port" : "ipc-event";
-}
 
 export function requestPreviewPortIfNeeded() {
   if (state.previewPort || state.previewPortRequestPending) return;
@@ -30,8 +25,8 @@ export function requestPreviewPortIfNeeded() {
 const isCurrent = (frame: PreviewFrameMessage) =>
   frame.cameraKey === state.selectedCameraKey && frame.sessionId === state.cameraSessionId;
 
-function showFrame(frame: PreviewFrameMessage) {
-  if (drawFrame(frame)) recordPreviewFrame(frame);
+async function showFrame(frame: PreviewFrameMessage) {
+  if (await drawFrame(frame)) recordPreviewFrame(frame);
 }
 
 /** The port took over from the events: the texts that name the transport say so. */
@@ -41,12 +36,12 @@ function notePortDelivers() {
   if (dom.cameraStatus.textContent?.includes("ipc-event")) setCameraStatus(state.lastStreamingStatus);
 }
 
-function handlePortFrame(port: MessagePort, frame: PreviewFrameMessage | undefined) {
+async function handlePortFrame(port: MessagePort, frame: PreviewFrameMessage | undefined) {
   if (frame?.type !== "frame" || !frame.data) return;
   try {
     if (!isCurrent(frame)) return;
     if (!state.previewPortHasFrames) notePortDelivers();
-    showFrame(frame);
+    await showFrame(frame);
   } finally {
     // The next frame is sent only after this one is acknowledged, drawn or not.
     const ack: PreviewFrameAck = { type: "ack", sequence: Number(frame.sequence) };
@@ -81,15 +76,12 @@ export function attachPreviewPort(port: MessagePort) {
     if (state.previewPort !== port) return;
     state.previewPort = null;
     state.previewPortHasFrames = false;
-    reportPreviewProblem(
-      "preview-port-closed",
-      "Preview MessagePort closed; using bridged frame events until reconnected",
-      "warning",
-    );
+    const message = "Preview MessagePort closed; using bridged frame events until reconnected";
+    reportCameraRendererDiagnostic("warning", "preview-port-closed", message);
     schedulePreviewPortReconnect();
   };
   port.addEventListener("message", (event) => {
-    if (state.previewPort === port) handlePortFrame(port, event.data);
+    if (state.previewPort === port) void handlePortFrame(port, event.data);
   });
   port.addEventListener("close", gone);
   port.addEventListener("messageerror", gone);
@@ -114,5 +106,5 @@ export function handlePreviewPortMessage(event: MessageEvent) {
 
 /** Frames arrive as events while no port delivers. */
 export function handlePreviewFrameEvent(frame: PreviewFrameMessage) {
-  if (isCurrent(frame) && !state.previewPortHasFrames && frame.data) showFrame(frame);
+  if (isCurrent(frame) && !state.previewPortHasFrames && frame.data) void showFrame(frame);
 }

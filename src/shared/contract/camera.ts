@@ -94,6 +94,7 @@ export interface CameraRendererDiagnostic {
   severity: "info" | "warning" | "error";
   details?: Record<string, string | number | boolean | null>;
   requestBgraFallback?: boolean;
+  previewMode?: "ipc-port" | "ipc-event";
 }
 
 export interface RendererDiagnosticResult {

@@ -1,0 +1,139 @@
+// The numbers of a frame come from a camera: none is believed before its planes are known to lie inside its bytes.
+import type { PreviewPixelFormat } from "../../shared/contract/index.ts";
+
+const MAX_PREVIEW_DIMENSION = 8192;
+const MAX_PREVIEW_PIXELS = 40_000_000;
+const MAX_PREVIEW_BYTES = MAX_PREVIEW_PIXELS * 4;
+
+export const PREVIEW_PIXEL_FORMATS = ["rgba", "bgra", "nv12", "yuy2", "uyvy", "i420"] as const;
+
+export interface PreviewPlane {
+  offset: number;
+  /** From the start of one row to the start of the next. */
+  stride: number;
+  rowBytes: number;
+  rows: number;
+  end: number;
+}
+
+export interface ValidatedPreviewFrame {
+  data: Uint8Array<ArrayBuffer>;
+  width: number;
+  height: number;
+  bytesPerRow: number;
+  pixelFormat: PreviewPixelFormat;
+  planes: PreviewPlane[];
+}
+
+/** What a frame message claims. */
+export interface RawPreviewFrame {
+  data: unknown;
+  width: unknown;
+  height: unknown;
+  bytesPerRow: unknown;
+  pixelFormat: PreviewPixelFormat;
+  planeOffsets?: unknown;
+  planeStrides?: unknown;
+}
+
+type Validation = { frame: ValidatedPreviewFrame; error: "" } | { frame: null; error: string };
+
+export function normalizePreviewPixelFormat(value: unknown): PreviewPixelFormat {
+  return PREVIEW_PIXEL_FORMATS.find((format) => format === value) ?? "rgba";
+}
+
+const isCount = (value: number) => Number.isSafeInteger(value) && value >= 0;
+
+export function optionalInteger(values: unknown, index: number, fallback: number): number | undefined {
+  if (!Array.isArray(values) || index >= values.length) return fallback;
+  const value = Number(values[index]);
+  return isCount(value) ? value : undefined;
+}
+
+export function checkedProduct(
+  values: readonly number[],
+  maximum = Number.MAX_SAFE_INTEGER,
+): number | undefined {
+  let product = 1;
+  for (const factor of values) {
+    if (!isCount(factor) || (factor > 0 && product > Math.floor(maximum / factor))) return undefined;
+    product *= factor;
+  }
+  return product;
+}
+
+export function createPreviewPlane(
+  dataLength: number,
+  offset: number | undefined,
+  stride: number | undefined,
+  rowBytes: number,
+  rows: number,
+): PreviewPlane | undefined {
+  if (offset === undefined || stride === undefined || !isCount(rowBytes) || !isCount(rows)) return undefined;
+  if (offset < 0 || rowBytes === 0 || rows === 0 || stride < rowBytes) return undefined;
+  const preceding = checkedProduct([rows - 1, stride], MAX_PREVIEW_BYTES);
+  if (preceding === undefined || offset > MAX_PREVIEW_BYTES - preceding) return undefined;
+  // The last row needs no bytes beyond the picture.
+  const end = offset + preceding + rowBytes;
+  return end <= dataLength ? { offset, stride, rowBytes, rows, end } : undefined;
+}
+
+/** Bytes of a row and number of rows, plane by plane. */
+function planeSizes(format: PreviewPixelFormat, width: number, height: number): [number, number][] {
+  switch (format) {
+    case "rgba":
+    case "bgra":
+      return [[width * 4, height]];
+    case "yuy2":
+    case "uyvy":
+      return [[width * 2, height]];
+    case "nv12":
+      return [
+        [width, height],
+        [width, height / 2],
+      ];
+    case "i420":
+      return [
+        [width, height],
+        [width / 2, height / 2],
+        [width / 2, height / 2],
+      ];
+  }
+}
+
+const refuse = (error: string): Validation => ({ frame: null, error });
+
+export function validatePreviewFrame(raw: RawPreviewFrame): Validation {
+  const { data, pixelFormat, planeOffsets, planeStrides } = raw;
+  if (!(data instanceof Uint8Array)) return refuse("Frame data is not a byte array");
+  const [width, height, bytesPerRow] = [Number(raw.width), Number(raw.height), Number(raw.bytesPerRow)];
+  const sound = [width, height, bytesPerRow].every((value) => isCount(value) && value > 0);
+  if (!sound || width > MAX_PREVIEW_DIMENSION || height > MAX_PREVIEW_DIMENSION) {
+    return refuse(
+      `Invalid frame dimensions or stride (${raw.width}x${raw.height}, stride ${raw.bytesPerRow})`,
+    );
+  }
+  if (width * height > MAX_PREVIEW_PIXELS || data.length > MAX_PREVIEW_BYTES)
+    return refuse(`Frame exceeds safe preview limits (${width}x${height}, ${data.length} bytes)`);
+
+  const name = pixelFormat.toUpperCase();
+  const isPlanar = pixelFormat === "nv12" || pixelFormat === "i420";
+  const isPaired = pixelFormat === "yuy2" || pixelFormat === "uyvy";
+  if (isPaired && width % 2) return refuse(`${name} frame width must be even`);
+  if (isPlanar && (width % 2 || height % 2)) return refuse(`${name} frame dimensions must be even`);
+
+  const planes: PreviewPlane[] = [];
+  // A plane that says nothing of its place follows the one before it, and its rows are tight.
+  let next = 0;
+  for (const [rowBytes, rows] of planeSizes(pixelFormat, width, height)) {
+    const index = planes.length;
+    const offset = optionalInteger(planeOffsets, index, next);
+    const stride = optionalInteger(planeStrides, index, index === 0 ? bytesPerRow : rowBytes);
+    const plane = createPreviewPlane(data.length, offset, stride, rowBytes, rows);
+    if (!plane) return refuse(`Invalid ${name} ${isPlanar ? "plane" : "frame"} layout`);
+    planes.push(plane);
+    next = plane.offset + plane.stride * plane.rows;
+  }
+  const frame = { data: data as Uint8Array<ArrayBuffer>, width, height, bytesPerRow, pixelFormat, planes };
+  return { frame, error: "" };
+}

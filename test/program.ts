@@ -1,5 +1,6 @@
 // Starts the built program with a home of its own and drives its real page.
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import {
   appendFileSync,
   existsSync,
@@ -15,7 +16,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { type Browser, chromium, type Page } from "playwright-core";
+import { type Browser, type ConnectOverCDPTransport, chromium, type Page } from "playwright-core";
+import { WebSocket } from "ws";
 import type * as contract from "../src/shared/contract/index.ts";
 
 declare global {
@@ -102,7 +104,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     const end = Date.now() + PATIENCE_MS;
     while (child.exitCode === null && Date.now() < end) {
       try {
-        if (!browser?.isConnected()) browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+        if (!browser?.isConnected()) browser = await connect(port);
         const pages = browser.contexts().flatMap((context) => context.pages());
         const page = pages.find((candidate) => candidate.url().endsWith("/index.html"));
         if (page && (await page.evaluate(() => "OrbelleDesktopAPI" in globalThis))) return page;
@@ -122,6 +124,21 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     await stop();
     throw new Error(`${(error as Error).message}\n${lines}`, { cause: error });
   }
+}
+
+/** Playwright listens to all network traffic. Each live frame would then be copied to it, at a second a frame. */
+async function connect(port: number): Promise<Browser> {
+  const answer = await fetch(`http://127.0.0.1:${port}/json/version`);
+  const { webSocketDebuggerUrl } = (await answer.json()) as { webSocketDebuggerUrl: string };
+  const socket = new WebSocket(webSocketDebuggerUrl, { perMessageDeflate: false });
+  await once(socket, "open");
+  const transport: ConnectOverCDPTransport = {
+    send: (message) => socket.send(JSON.stringify(message).replace("Network.enable", "Network.disable")),
+    close: () => socket.close(),
+  };
+  socket.on("message", (text) => transport.onmessage?.(JSON.parse(String(text))));
+  socket.on("close", () => transport.onclose?.());
+  return chromium.connectOverCDP(transport);
 }
 
 function freePort(): Promise<number> {

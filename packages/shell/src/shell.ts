@@ -25,6 +25,7 @@ import { Decision } from "./cancellable.ts";
 import { askInWindow } from "./dialogs/dialog-window.ts";
 import { ShellDialogs } from "./dialogs/dialogs.ts";
 import { ScriptedAnswers } from "./dialogs/scripted-answers.ts";
+import { showSystemBox } from "./dialogs/system-box.ts";
 import { findFolders } from "./folders.ts";
 import { claimInstance } from "./instance.ts";
 import { PageNetwork } from "./network.ts";
@@ -223,7 +224,12 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
 
   async #ask(question: Question, words: Words, parent: ShellWindow | undefined): Promise<Answer> {
     // Nobody sits in front of a program without a screen.
-    if (!this.#running || isHeadless()) return null;
+    if (isHeadless()) return null;
+    if (!this.#running) {
+      if (question.kind === "message")
+        await showSystemBox(question.box.title ?? this.name, question.box.message);
+      return null;
+    }
     const bridge = await readFile(join(this.folders.application, "dist/page/dialog.js"), "utf8");
     const title = (question.kind === "message" ? question.box.title : question.picker.title) ?? this.name;
     return askInWindow(question, title, words, (size, requests) => {

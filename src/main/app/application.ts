@@ -43,7 +43,6 @@ export async function startApplication(shell: Shell): Promise<void> {
   } catch (error) {
     // The message says what to install; a stack would only hide it.
     if (!(error instanceof MissingBrowserError)) throw error;
-    console.error(error.message);
     await shell.dialogs.error(shell.name, error.message);
     shell.exit(1);
   }

@@ -1,0 +1,31 @@
+// An error box for when the browser itself is what is missing.
+import { spawn } from "node:child_process";
+
+function commands(title: string, message: string): string[][] {
+  if (process.platform === "darwin") {
+    const script = "on run {title, text}\ndisplay alert title message text as critical\nend run";
+    return [["osascript", "-e", script, title, message]];
+  }
+  if (process.platform === "win32") {
+    const show = "[Windows.Forms.MessageBox]::Show($env:BOX_MESSAGE, $env:BOX_TITLE)";
+    return [["powershell", "-NoProfile", "-Command", `Add-Type -AssemblyName System.Windows.Forms; ${show}`]];
+  }
+  return [
+    ["zenity", "--error", "--no-markup", `--title=${title}`, `--text=${message}`],
+    ["kdialog", "--title", title, "--error", message],
+    ["xmessage", "-center", "-title", title, message],
+  ];
+}
+
+/** Returns when the user has closed the box, or at once when the system has no way to show one. */
+export async function showSystemBox(title: string, message: string): Promise<void> {
+  for (const [command, ...args] of commands(title, message)) {
+    const shown = await new Promise<boolean>((resolve) => {
+      const env = { ...process.env, BOX_TITLE: title, BOX_MESSAGE: message };
+      const child = spawn(command!, args, { stdio: "ignore", env });
+      child.once("error", () => resolve(false));
+      child.once("exit", () => resolve(true));
+    });
+    if (shown) return;
+  }
+}

@@ -1,0 +1,89 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { findBrowser } from "./browser/find.ts";
+
+let home: string;
+let program: string;
+beforeAll(async () => {
+  home = await mkdtemp(join(tmpdir(), "home-"));
+  // Beside the sources, from where it finds its packages.
+  program = fileURLToPath(new URL("test-program.bundle.mjs", import.meta.url));
+  const entry = fileURLToPath(new URL("test-program.ts", import.meta.url));
+  await build({
+    entryPoints: [entry],
+    outfile: program,
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    packages: "external",
+  });
+});
+afterAll(async () => {
+  await Promise.all([rm(program), rm(home, { recursive: true, force: true })]);
+});
+
+interface Run {
+  child: ChildProcess;
+  next(): Promise<unknown>;
+}
+
+function start(env: NodeJS.ProcessEnv = {}, ...args: string[]): Run {
+  const child = spawn(process.execPath, [program, ...args], {
+    env: { ...process.env, HOME: home, XDG_CONFIG_HOME: "", ORBELLE_HEADLESS: "1", ...env },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  const lines = createInterface(child.stdout!)[Symbol.asyncIterator]();
+  return { child, next: async () => JSON.parse((await lines.next()).value) };
+}
+
+/** The browser processes that were started on the program's profile. */
+async function browsers(): Promise<string[]> {
+  const found = [];
+  for (const id of await readdir("/proc")) {
+    const command = await readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "");
+    if (/^\d+$/.test(id) && command.includes(`--user-data-dir=${home}`)) found.push(id);
+  }
+  return found;
+}
+
+test("a second start hands its command line over, and quitting leaves nothing behind", async () => {
+  const first = start();
+  expect(await first.next()).toBe("open");
+  expect(await browsers()).not.toEqual([]);
+
+  const second = start({}, "orbelle://auth/callback?code=1");
+  expect(await second.next()).toBe("handed over");
+  expect(await once(second.child, "exit")).toEqual([0, null]);
+  expect(await first.next()).toEqual({ second: ["orbelle://auth/callback?code=1"] });
+
+  first.child.kill("SIGTERM");
+  expect(await once(first.child, "exit")).toEqual([0, null]);
+  expect(await browsers()).toEqual([]);
+  expect(await readdir(join(home, ".config/vistrel"))).toEqual(["browser"]);
+  expect(
+    (await readdir(join(home, ".config/vistrel/browser"))).filter((name) => name.startsWith("Singleton")),
+  ).toEqual([]);
+});
+
+test("a killed program takes its browser along and does not stop the next start", async () => {
+  const killed = start();
+  expect(await killed.next()).toBe("open");
+  killed.child.kill("SIGKILL");
+  await vi.waitFor(async () => expect(await browsers()).toEqual([]), 10_000);
+
+  const next = start();
+  expect(await next.next()).toBe("open");
+  next.child.kill("SIGTERM");
+  await once(next.child, "exit");
+});
+
+test("without a browser, the message names the package", () => {
+  expect(() => findBrowser("Vistrel", { PATH: home })).toThrow('install the package "chromium"');
+});

@@ -1,0 +1,98 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import { PortServer } from "./ports.ts";
+import { evaluate, HOME, startTestShell, type TestShell } from "./test-shell.ts";
+
+const HEADERS = {
+  "Content-Type": "text/html",
+  "Content-Security-Policy": "default-src 'self'; connect-src 'self'; img-src 'self'",
+  "Cross-Origin-Opener-Policy": "same-origin",
+  "Cross-Origin-Embedder-Policy": "require-corp",
+};
+
+let running: TestShell;
+beforeAll(async () => {
+  running = await startTestShell();
+});
+afterAll(() => running[Symbol.asyncDispose]());
+
+test("requests reach the program as they were made, and so do its answers", async () => {
+  running.shell.network.serve(HOME, async (request) => {
+    if (request.method === "GET") return new Response("<!doctype html>", { headers: HEADERS });
+    if (request.url.endsWith("/broken")) throw new Error("Broken");
+    const body = new Uint8Array(await request.arrayBuffer());
+    return new Response(body.reverse(), {
+      status: 207,
+      headers: { "X-Seen": `${request.method} ${request.url}` },
+    });
+  });
+  const window = await running.openPage();
+  expect(
+    await evaluate(
+      window,
+      `fetch("/a%20b?c=%2F#d", { method: "PUT", body: new Uint8Array([1, 0, 255]) }).then(async (answer) => [
+        answer.status, answer.headers.get("x-seen"), ...new Uint8Array(await answer.arrayBuffer())])`,
+    ),
+  ).toEqual([207, `PUT ${HOME}/a%20b?c=%2F`, 255, 0, 1]);
+  expect(await evaluate(window, `fetch("/broken", { method: "POST" }).catch(String)`)).toContain(
+    "Failed to fetch",
+  );
+  expect(await evaluate(window, "crossOriginIsolated")).toBe(true);
+});
+
+test("a strict page still has message ports, and reaches no other server on this computer", async () => {
+  running.shell.network.serve(HOME, () => new Response("<!doctype html>", { headers: HEADERS }));
+  const window = await running.openPage();
+  const reached = vi.fn();
+  const other = createServer((_request, response) => {
+    reached();
+    response.end();
+  }).listen(0, "127.0.0.1");
+  await once(other, "listening");
+  const { port: number } = other.address() as AddressInfo;
+  expect(await evaluate(window, `fetch("http://127.0.0.1:${number}/").catch(String)`)).toContain("Failed");
+  other.close();
+  expect(reached).not.toHaveBeenCalled();
+
+  await evaluate(window, `main.on("port", (_, [port]) => port.postMessage({ hello: 1 })); 0`);
+  const port = window.contents.openPort("port");
+  expect(await once(port, "message")).toEqual([{ hello: 1 }]);
+});
+
+test("a player is given a long video in pieces", async () => {
+  const ranges: (string | null)[] = [];
+  running.shell.network.serve(HOME, (request) => {
+    if (!request.url.endsWith(".mp4")) return new Response("<!doctype html>");
+    ranges.push(request.headers.get("range"));
+    return new Response(null, { status: 404 });
+  });
+  const window = await running.openPage();
+  await evaluate(
+    window,
+    `new Promise((resolve) => {
+    const video = document.createElement("video");
+    video.onerror = resolve;
+    video.src = "/long.mp4";
+  }).then(() => 0)`,
+  );
+  expect(ranges[0]).toBe("bytes=0-4194303");
+});
+
+test("only the program's own page gets a port, and only once", async () => {
+  const ports = await PortServer.start("https://page");
+  const attempt = (address: string, origin: string) =>
+    new Promise((resolve) => {
+      const socket = new WebSocket(address, { origin });
+      socket.on("open", () => resolve("open"));
+      socket.on("error", () => resolve("refused"));
+    });
+  const { address } = ports.open();
+  expect(await attempt(address, "https://elsewhere")).toBe("refused");
+  expect(await attempt(`${ports.origin}/guess`, "https://page")).toBe("refused");
+  expect(await attempt(address, "https://page")).toBe("open");
+  expect(await attempt(address, "https://page")).toBe("refused");
+  ports.stop();
+});

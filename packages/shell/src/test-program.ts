@@ -1,0 +1,25 @@
+// The smallest program on the shell. Tests run it as a process of its own and read what it writes.
+import { createShell } from "./index.ts";
+
+const say = (message: unknown) => process.stdout.write(`${JSON.stringify(message)}\n`);
+
+const shell = createShell({
+  name: "Vistrel",
+  version: "1.0.0",
+  applicationFolder: process.cwd(),
+  origin: "orbelle://app",
+  browserOrigin: "https://app.vistrel.localhost",
+});
+shell.on("second-instance", (commandLine) => say({ second: commandLine.slice(2) }));
+shell.on("all-windows-closed", () => shell.quit());
+
+if (await shell.claimInstance()) {
+  shell.network.serve("orbelle://app", () => new Response("<!doctype html>"));
+  await shell.start();
+  const window = shell.openWindow({ width: 400, height: 300 });
+  await window.load("orbelle://app/");
+  say("open");
+} else {
+  say("handed over");
+  shell.quit();
+}

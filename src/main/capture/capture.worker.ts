@@ -5,7 +5,6 @@ import {
   imageCodec,
   type JpegEncodeRequest,
   type JpegEncodeResult,
-  swapRedBlueRgbaInPlace,
 } from "@quillon/framekit";
 import { type CaptureJob, type CaptureJobResult, JPEG_QUALITY } from "./capture-job.ts";
 import { processCapture } from "./process-capture.ts";
@@ -25,8 +24,8 @@ port.on("message", (message: CaptureJob | JpegEncodeResult) => {
 async function answer(job: CaptureJob): Promise<void> {
   let result: CaptureJobResult;
   try {
-    const capture = await processCapture(job, (rgba, width, height) =>
-      encodeJpeg(job.id, rgba, width, height),
+    const capture = await processCapture(job, (bgra, width, height) =>
+      encodeJpeg(job.id, bgra, width, height),
     );
     result = { id: job.id, ok: true, capture };
   } catch (error) {
@@ -46,9 +45,8 @@ async function answer(job: CaptureJob): Promise<void> {
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 /** Lets the main process encode, where the shell's codec is; without it the thread does so itself. */
-async function encodeJpeg(id: number, rgba: Uint8Array, width: number, height: number): Promise<Uint8Array> {
+async function encodeJpeg(id: number, bgra: Uint8Array, width: number, height: number): Promise<Uint8Array> {
   const requestId = ++nextJpegEncodeRequestId;
-  swapRedBlueRgbaInPlace(rgba, width, height);
   const request: JpegEncodeRequest = {
     type: "encode-jpeg",
     id,
@@ -56,11 +54,11 @@ async function encodeJpeg(id: number, rgba: Uint8Array, width: number, height: n
     width,
     height,
     quality: JPEG_QUALITY,
-    data: rgba,
+    data: bgra,
   };
   const result = await new Promise<JpegEncodeResult>((resolve) => {
     pendingJpegEncodes.set(requestId, resolve);
-    port.postMessage(request, [rgba.buffer as ArrayBuffer]);
+    port.postMessage(request, [bgra.buffer as ArrayBuffer]);
   });
   if (result.ok) return result.data;
   return encodeJpegFromBgra(imageCodec, result.pixels, width, height, JPEG_QUALITY);

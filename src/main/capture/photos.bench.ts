@@ -8,6 +8,8 @@ import type { CaptureRequest } from "../../shared/contract/index.ts";
 
 const PHOTOS = 15;
 const BURST_WAIT_MS = 64;
+/** For 5 megapixels, from the job to the file: about three times what a quiet desktop computer needs. */
+const JPEG_ENCODE_MAX_MS = 250;
 const request: CaptureRequest = {
   finger: "L2",
   fingerSector: "A",
@@ -55,6 +57,33 @@ for (const [mode, limit] of [
   const bare = await bareEncodeAndWrite(fixture.root, width!, height!);
   const against = `at most ${limit}; fastest ${Math.min(...times).toFixed(0)}; encoding and writing alone ${bare.toFixed(0)}`;
   figure(mode, median(times), "ms", against, limit);
+  await fixture.close();
+}
+
+title(`From the capture thread's job to the file (median of ${PHOTOS})`);
+{
+  const fixture = openCaptureFixture();
+  const { jobs } = fixture.service.capture;
+  const [width, height] = [2592, 1944];
+  const times = [];
+  for (let i = 0; i <= PHOTOS; i++) {
+    const data = new Uint8Array(width * height * 4).map(() => 100 + Math.random() * 16);
+    const frame = { width, height, bytesPerRow: width * 4, pixelFormat: "rgba", data } as const;
+    const job = {
+      candidates: [{ frame, scoringFrame: frame, offsetMs: 0 }],
+      bestMomentEnabled: false,
+      sessionPath: "",
+      outputDirectory: fixture.root,
+      storageMode: "temporary",
+      appVersion: "",
+      payload: { timestamp: new Date().toISOString(), finger: "L2", fingerSector: "A" },
+    } as const;
+    times.push(
+      await timed(() => jobs.runCaptureJob({ ...job, candidates: [...job.candidates] }, [data.buffer])),
+    );
+  }
+  // The first job waits for its thread to start.
+  figure("2592x1944", median(times.slice(1)), "ms", `at most ${JPEG_ENCODE_MAX_MS}`, JPEG_ENCODE_MAX_MS);
   await fixture.close();
 }
 

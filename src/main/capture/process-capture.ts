@@ -1,5 +1,5 @@
 import { mkdirSync } from "node:fs";
-import { mirrorRgba, rawFrameToRgba } from "@quillon/framekit";
+import { mirrorRgba, rawFrameToRgba, swapRedBlueRgbaInPlace } from "@quillon/framekit";
 import type { BestMomentRecord, CaptureRecord } from "../../shared/contract/index.ts";
 import { atomicWriteFileSync } from "../foundation/atomic-file.ts";
 import { imageFileName } from "../foundation/session-utils.ts";
@@ -14,8 +14,8 @@ import {
 import type { CaptureJob } from "./capture-job.ts";
 import { injectExifIntoJpeg, jpegContainsCaptureUuid } from "./exif-utils.ts";
 
-/** Encodes packed RGBA pixels, which the encoder may use up. */
-export type EncodeJpeg = (rgba: Uint8Array, width: number, height: number) => Promise<Uint8Array>;
+/** Encodes packed BGRA pixels, which the encoder may use up. */
+export type EncodeJpeg = (bgra: Uint8Array, width: number, height: number) => Promise<Uint8Array>;
 
 /** Turns a burst into one photo on the disk. The record is returned only once the file is safe there. */
 export async function processCapture(job: CaptureJob, encodeJpeg: EncodeJpeg): Promise<CaptureRecord> {
@@ -34,9 +34,9 @@ export async function processCapture(job: CaptureJob, encodeJpeg: EncodeJpeg): P
     if (horizontal || vertical) throw new Error("A native JPEG capture cannot be mirrored without decoding");
     jpeg = cameraJpeg(frame);
   } else {
-    const rgba = finalPixels(frame, horizontal, vertical);
-    metadata.perceptualHash = hashOf(rgba, frame) ?? metadata.perceptualHash;
-    jpeg = await encodeJpeg(rgba, frame.width, frame.height);
+    const bgra = finalPixels(frame, horizontal, vertical);
+    metadata.perceptualHash = hashOf(bgra, frame) ?? metadata.perceptualHash;
+    jpeg = await encodeJpeg(bgra, frame.width, frame.height);
   }
   jpeg = withExif(jpeg, metadata, job.appVersion);
 
@@ -99,15 +99,22 @@ function cameraJpeg({ mimeType, width, height, data }: EncodedCaptureFrame): Uin
 }
 
 function finalPixels(frame: RawCaptureFrame, horizontal: boolean, vertical: boolean): Uint8Array {
-  const { data, width, height, bytesPerRow, pixelFormat } = frame;
-  const rgba = rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat);
-  return horizontal || vertical ? mirrorRgba(rgba, width, height, horizontal, vertical) : rgba;
+  const bgra = packedBgra(frame);
+  return horizontal || vertical ? mirrorRgba(bgra, frame.width, frame.height, horizontal, vertical) : bgra;
+}
+
+function packedBgra({ data, width, height, bytesPerRow, pixelFormat }: RawCaptureFrame): Uint8Array {
+  // What cameras are grabbed in is what the encoder takes: most photos need no conversion.
+  if (pixelFormat === "bgra" && bytesPerRow === width * 4) return data.subarray(0, width * height * 4);
+  const pixels = rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat);
+  swapRedBlueRgbaInPlace(pixels, width, height);
+  return pixels;
 }
 
 /** The hash describes the saved image, which a mirrored photo's candidate is not. */
-function hashOf(rgba: Uint8Array, { width, height }: RawCaptureFrame): string | undefined {
+function hashOf(bgra: Uint8Array, { width, height }: RawCaptureFrame): string | undefined {
   try {
-    const frame = { width, height, bytesPerRow: width * 4, pixelFormat: "rgba", data: rgba } as const;
+    const frame = { width, height, bytesPerRow: width * 4, pixelFormat: "bgra", data: bgra } as const;
     return analyzeCaptureFrame(frame).perceptualHash;
   } catch {
     return undefined;

@@ -1,9 +1,6 @@
-import {
-  populateResolutionSelect,
-  refreshCameraList,
-  selectCurrentCamera,
-  storedResolution,
-} from "../capture/cameras.ts";
+import { refreshCameraList, setIncludeWifiCamerasFromUi } from "../capture/camera-list.ts";
+import { populateResolutionSelect, storedResolution } from "../capture/camera-selects.ts";
+import { selectCurrentCamera } from "../capture/cameras.ts";
 import { registerGalleryEvents } from "../capture/gallery-input.ts";
 import {
   closeAcquisitionOptionsMenus,
@@ -20,7 +17,6 @@ import {
   startNewSessionFromUi,
 } from "../capture/session.ts";
 import { backToLiveViewer } from "../capture/viewing.ts";
-import { setIncludeWifiCamerasFromUi } from "../capture/wifi-cameras.ts";
 import { registerCameraControlsEvents, updateCameraControlsButton } from "../dialogs/camera-controls.ts";
 import { applyPersistedCameraControls } from "../dialogs/camera-preferences.ts";
 import { showLicensesDialog } from "../dialogs/licenses.ts";

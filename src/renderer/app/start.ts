@@ -1,4 +1,6 @@
-import { applyNoCameraDiagnostics, populateCameraSelect, selectCurrentCamera } from "../capture/cameras.ts";
+import { applyNoCameraDiagnostics } from "../capture/camera-list.ts";
+import { populateCameraSelect } from "../capture/camera-selects.ts";
+import { selectCurrentCamera } from "../capture/cameras.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
 import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { startVideoRecordingStatusPolling } from "../capture/recording.ts";

@@ -15,6 +15,12 @@ export function hasActiveCameraForCapture(): boolean {
   return state.cameraReady && currentSelectedCamera() !== null;
 }
 
+/** Nothing can be taken from a camera that is still connecting, or gone. */
+export function setCameraReady(ready: boolean) {
+  state.cameraReady = ready;
+  updateCaptureButtonState();
+}
+
 function captureButtonReason(): string {
   if (!hasActiveCameraForCapture()) return translate("captureButtonDisabledNoCamera");
   if (photoDelay.pending) return cancelPhotoText();

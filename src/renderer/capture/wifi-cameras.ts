@@ -2,46 +2,17 @@ import type { CameraDescriptor, WifiDiscoveryEvent } from "../../shared/contract
 import { dom } from "../app/dom.ts";
 import { unwrapResult } from "../app/errors.ts";
 import { state } from "../app/state.ts";
-import { currentSelectedCamera, setCameraStatus } from "../preview/status-line.ts";
-import {
-  isManuallySelected,
-  populateCameraSelect,
-  refreshCameraList,
-  selectCurrentCamera,
-} from "./cameras.ts";
-
-const isWifi = (camera: CameraDescriptor) => camera.source === "wifi";
+import { currentSelectedCamera } from "../preview/status-line.ts";
+import { isManuallySelected, isWifi, populateCameraSelect } from "./camera-selects.ts";
+import { selectCurrentCamera } from "./cameras.ts";
 
 /** Raised by every probe, discovery report and switch-off: the answer of an older probe is dropped. */
 let wifiScanGeneration = 0;
 let wifiScanning = false;
 
-function dropRunningProbe() {
+export function dropRunningProbe() {
   wifiScanGeneration += 1;
   wifiScanning = false;
-}
-
-export async function setIncludeWifiCamerasFromUi() {
-  const box = dom.includeWifiCamerasToggle;
-  const includeWifiCameras = box.checked;
-  box.disabled = true;
-  try {
-    if (!includeWifiCameras) dropRunningProbe();
-    state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings({ includeWifiCameras }));
-    if (includeWifiCameras) {
-      void refreshWifiCameraList();
-      return;
-    }
-    const selected = currentSelectedCamera();
-    state.cameras = state.cameras.filter((camera) => !isWifi(camera));
-    if (selected && isWifi(selected)) await refreshCameraList();
-    else populateCameraSelect({ preserveCameraReady: true });
-  } catch (error) {
-    setCameraStatus((error as Error).message, "error");
-  } finally {
-    box.checked = state.settings.includeWifiCameras === true;
-    box.disabled = false;
-  }
 }
 
 /** Looks for Wi-Fi microscopes once. They are optional: a failure changes and says nothing. */

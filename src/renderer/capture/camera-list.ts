@@ -1,0 +1,75 @@
+import type { CameraServiceDiagnostics } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { unwrapResult } from "../app/errors.ts";
+import { state } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+import { applyCameraMirrorPreference } from "../dialogs/camera-preferences.ts";
+import { translate, translateWithParams } from "../i18n/translate.ts";
+import { currentSelectedCamera, setCameraStatus, showPreviewPlaceholder } from "../preview/status-line.ts";
+import { isWifi, populateCameraSelect } from "./camera-selects.ts";
+import { beginCameraChange, selectCurrentCamera, showCameraError } from "./cameras.ts";
+import { dropRunningProbe, refreshWifiCameraList } from "./wifi-cameras.ts";
+
+/** Reads the list again, which also finds a camera that was plugged in meanwhile. */
+export async function refreshCameraList() {
+  const generation = beginCameraChange();
+  setCameraStatus(translate("cameraStatusRefreshing"));
+  try {
+    const cameras = unwrapResult(await OrbelleDesktopAPI.listCameras());
+    const diagnostics = unwrapResult(await OrbelleDesktopAPI.getCameraDiagnostics());
+    if (generation !== state.cameraSelectionGeneration) return;
+    state.cameras = cameras.filter((camera) => !isWifi(camera) || dom.includeWifiCamerasToggle.checked);
+    state.nativeDiagnostics = diagnostics.nativeDiagnostics ?? null;
+    populateCameraSelect();
+    applyNoCameraDiagnostics(diagnostics);
+  } catch (error) {
+    if (generation !== state.cameraSelectionGeneration) return;
+    showCameraError(error);
+    void refreshWifiCameraList();
+    return;
+  }
+  void refreshWifiCameraList();
+  if (state.cameras.length > 0) {
+    await selectCurrentCamera();
+    return;
+  }
+  state.cameraSessionId = 0;
+  applyCameraMirrorPreference();
+  showPreviewPlaceholder(translate("previewNoCamera"));
+}
+
+/** Says why the list is empty. */
+export function applyNoCameraDiagnostics(diagnostics: CameraServiceDiagnostics) {
+  if (state.cameras.length > 0) return;
+  const { hint, nativeDeviceCount = 0, skippedDevices } = diagnostics?.cameraScan ?? {};
+  const count = skippedDevices?.length ?? 0;
+  let text = safeString(hint);
+  if (!text && nativeDeviceCount > 0)
+    text = count
+      ? translateWithParams("cameraStatusNoUsableNativeSkipped", "", { count })
+      : translate("cameraStatusNoUsableNative");
+  setCameraStatus(text || translate("cameraStatusNoCamerasDetected"), "warning");
+}
+
+export async function setIncludeWifiCamerasFromUi() {
+  const box = dom.includeWifiCamerasToggle;
+  const includeWifiCameras = box.checked;
+  box.disabled = true;
+  try {
+    if (!includeWifiCameras) dropRunningProbe();
+    state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings({ includeWifiCameras }));
+    if (includeWifiCameras) {
+      void refreshWifiCameraList();
+      return;
+    }
+    const selected = currentSelectedCamera();
+    state.cameras = state.cameras.filter((camera) => !isWifi(camera));
+    if (selected && isWifi(selected)) await refreshCameraList();
+    else populateCameraSelect({ preserveCameraReady: true });
+  } catch (error) {
+    setCameraStatus((error as Error).message, "error");
+  } finally {
+    box.checked = state.settings.includeWifiCameras === true;
+    box.disabled = false;
+  }
+}

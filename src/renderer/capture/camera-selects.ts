@@ -1,0 +1,136 @@
+import type { CameraDescriptor, CameraFormat } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { state } from "../app/state.ts";
+import { normalizeDevicePersistId, safeString } from "../app/utilities.ts";
+import { translate } from "../i18n/translate.ts";
+import { currentSelectedCamera } from "../preview/status-line.ts";
+import { setCameraReady } from "./capture-controls.ts";
+
+/** The camera that the user chose by hand keeps its place when the list changes. */
+let manuallySelectedCameraKey: string | null = null;
+
+export function isManuallySelected(key: string | null): boolean {
+  return key !== null && key === manuallySelectedCameraKey;
+}
+
+export function rememberManualSelection() {
+  manuallySelectedCameraKey = state.selectedCameraKey;
+}
+
+export const sizeKey = ({ width, height }: { width: number; height: number }) => `${width}x${height}`;
+const frameRate = (format: CameraFormat) => (Number.isFinite(format.frameRate) ? format.frameRate : 0);
+export const isWifi = (camera: CameraDescriptor) => camera.source === "wifi";
+
+/** How well the page can show a format, the best first, with the DirectShow backend and with others. */
+const FORMAT_RANKS: Readonly<Record<string, readonly [number, number]>> = {
+  NV12: [6, 3],
+  YUY2: [5, 3],
+  RGB32: [4, 5],
+  ARGB32: [4, 5],
+  RGB24: [3, 4],
+  MJPG: [2, 2],
+  MJPEG: [2, 2],
+};
+
+export function cameraFormatPerformanceRank(format: CameraFormat): number {
+  const directShow = state.nativeDiagnostics?.cameraBackend.toLowerCase() === "directshow";
+  return FORMAT_RANKS[safeString(format.type).toUpperCase()]?.[directShow ? 0 : 1] ?? 1;
+}
+
+/** Among formats of one size: the faster, then the one that is cheaper to show, then the backend's first. */
+function compareFormats(a: CameraFormat, b: CameraFormat): number {
+  return (
+    frameRate(b) - frameRate(a) ||
+    cameraFormatPerformanceRank(b) - cameraFormatPerformanceRank(a) ||
+    a.formatIndex - b.formatIndex
+  );
+}
+
+export function storedResolution(camera: CameraDescriptor | null): string | null {
+  if (!camera?.deviceId) return null;
+  return state.settings.lastResolutionByCamera[normalizeDevicePersistId(camera.deviceId)] ?? null;
+}
+
+function cameraGroup(label: string, cameras: CameraDescriptor[]) {
+  const group = Object.assign(document.createElement("optgroup"), { label });
+  group.append(
+    ...cameras.map(
+      ({ key, deviceName, wifi }) => new Option(wifi ? `${deviceName} (${wifi.host})` : deviceName, key),
+    ),
+  );
+  return group;
+}
+
+export function populateCameraSelect({ preserveCameraReady = false } = {}) {
+  const previousKey = state.selectedCameraKey;
+  const wasReady = state.cameraReady;
+  dom.cameraSelect.disabled = state.cameras.length === 0;
+  if (state.cameras.length === 0) {
+    dom.cameraSelect.replaceChildren(new Option(translate("cameraOptionNoCameras"), ""));
+    state.selectedCameraKey = null;
+    setCameraReady(false);
+    populateResolutionSelect();
+    return;
+  }
+  const wifi = state.cameras.filter(isWifi);
+  const native = state.cameras.filter((camera) => !isWifi(camera));
+  dom.cameraSelect.replaceChildren(
+    ...(wifi.length > 0 ? [cameraGroup(translate("cameraGroupWifi"), wifi)] : []),
+    ...(native.length > 0 ? [cameraGroup(translate("cameraGroupNative"), native)] : []),
+  );
+  const previous = state.cameras.find((camera) => camera.key === previousKey);
+  const keeps =
+    previous && (preserveCameraReady || previousKey === manuallySelectedCameraKey || isWifi(previous));
+  if (!previous && previousKey === manuallySelectedCameraKey) manuallySelectedCameraKey = null;
+  state.selectedCameraKey = (keeps ? previous : (wifi[0] ?? native[0]!)).key;
+  const unchanged = state.selectedCameraKey === previousKey;
+  if (!unchanged) state.selectedResolution = null;
+  dom.cameraSelect.value = state.selectedCameraKey;
+  setCameraReady(preserveCameraReady && unchanged && wasReady);
+  populateResolutionSelect();
+}
+
+export function populateResolutionSelect() {
+  const camera = currentSelectedCamera();
+  const formats = (camera?.formats ?? []).filter(({ width, height }) => width > 0 && height > 0);
+  const sizes = new Map<string, CameraFormat>();
+  if (!camera || camera.formats.length === 0) {
+    dom.resolutionSelect.replaceChildren();
+    dom.resolutionSelect.disabled = true;
+    return;
+  }
+  if (isWifi(camera)) {
+    for (const format of formats) sizes.set(sizeKey(format), format);
+    const listed = [...sizes.keys()];
+    dom.resolutionSelect.replaceChildren(
+      new Option(translate("wifiResolutionAuto"), "auto"),
+      ...listed.map((size) => new Option(size, size)),
+    );
+    dom.resolutionSelect.disabled = listed.length === 0;
+    if (!listed.includes(state.selectedResolution ?? "")) state.selectedResolution = "auto";
+  } else {
+    for (const format of formats.toSorted(compareFormats)) {
+      if (!sizes.has(sizeKey(format))) sizes.set(sizeKey(format), format);
+    }
+    const entries = [...sizes].sort(
+      ([, a], [, b]) =>
+        b.width * b.height - a.width * a.height ||
+        frameRate(b) - frameRate(a) ||
+        a.formatIndex - b.formatIndex,
+    );
+    dom.resolutionSelect.replaceChildren(
+      ...entries.map(([size, format]) => new Option(`${size} (${frameRate(format) || "?"} fps)`, size)),
+    );
+    dom.resolutionSelect.disabled = false;
+    const preferred = camera.preferredFormat && sizeKey(camera.preferredFormat);
+    const wanted = [state.selectedResolution, storedResolution(camera), preferred];
+    state.selectedResolution = wanted.find((size) => size && sizes.has(size)) ?? entries[0]?.[0] ?? null;
+  }
+  dom.resolutionSelect.value = state.selectedResolution ?? "";
+}
+
+/** What to open the camera with: the chosen size, else what the camera prefers. */
+export function chosenFormat(camera: CameraDescriptor): CameraFormat | undefined {
+  const ofSize = camera.formats.filter((format) => sizeKey(format) === state.selectedResolution);
+  return ofSize.sort(compareFormats)[0] ?? camera.preferredFormat ?? camera.formats[0];
+}

@@ -17,6 +17,7 @@ import {
   setStreamingStatus,
   showPreviewPlaceholder,
 } from "../preview/status-line.ts";
+import { replacePreviewCanvas } from "../preview/surface.ts";
 import { closePreviewPort } from "../preview/transport.ts";
 import {
   chosenFormat,
@@ -115,6 +116,8 @@ export async function stopCameraFromUi() {
   setCameraReady(false);
   backToLiveViewer();
   resetPreviewMetrics();
+  // The last picture goes too.
+  replacePreviewCanvas();
   showPreviewPlaceholder(translate("previewNoCamera"));
   await refreshVideoRecordingStatus();
 }

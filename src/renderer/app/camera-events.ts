@@ -77,6 +77,8 @@ export function handleCameraStatus(event: CameraStatusEvent) {
       state.dinoDegradedShownSessionId = -1;
       hideDinoDegradedOverlay();
       updateCaptureButtonState();
+      // The scale of the camera before says nothing about this one's pictures.
+      setMagnification(null);
       const connecting = translate("previewWaitingCamera");
       showPreviewPlaceholder(connecting);
       setCameraStatus(text || connecting);

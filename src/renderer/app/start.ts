@@ -14,6 +14,7 @@ import { translate } from "../i18n/translate.ts";
 import { hideQualityIndicator, renderQualityIndicator } from "../preview/quality-indicator.ts";
 import { resetPreviewMetrics } from "../preview/statistics.ts";
 import { setCameraStatus, showPreviewPlaceholder } from "../preview/status-line.ts";
+import { setPreviewRendererOverrideForTest } from "../preview/surface.ts";
 import {
   closePreviewPort,
   handlePreviewFrameEvent,
@@ -111,6 +112,7 @@ async function bootstrap() {
 /** Called once, when the page's markup stands. */
 export function start() {
   connectElements();
+  Object.assign(globalThis, { setPreviewRendererOverrideForTest });
   registerEvents();
   setSessionPath("");
   updateViewerActionButtons();

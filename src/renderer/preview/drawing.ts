@@ -1,5 +1,6 @@
 // Draws each live frame by the fastest way that this machine and the frame's format allow.
 import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
 import { state } from "../app/state.ts";
 import { convertFrame } from "./color-conversion.ts";
 import { noteRenderFailure, noteRenderSuccess, reportCameraRendererDiagnostic } from "./diagnostics.ts";
@@ -8,6 +9,7 @@ import {
   type ValidatedPreviewFrame,
   validatePreviewFrame,
 } from "./frame-validation.ts";
+import { clearPreviewPhysicalScaleLegend, renderPreviewPhysicalScaleLegend } from "./scale-overlay.ts";
 import { hidePreviewPlaceholder } from "./status-line.ts";
 import { ensure2dContext, ensureCanvasSize, surface } from "./surface.ts";
 import {
@@ -114,5 +116,15 @@ export async function drawFrame(message: PreviewFrameMessage): Promise<boolean> 
     noteRenderFailure("preview-render-failed", errorText(failure), pixelFormat, size);
     return false;
   }
+  renderPreviewPhysicalScaleLegend(frame.width, frame.height);
   return true;
+}
+
+/** Leaves nothing of the last picture, for a screen that comes back before its camera does. */
+export function clearPreviewCanvas() {
+  clearPreviewPhysicalScaleLegend();
+  const gl = ensureWebGL()?.gl;
+  const { width, height } = dom.previewCanvas;
+  if (gl) gl.clear(gl.COLOR_BUFFER_BIT);
+  else ensure2dContext()?.clearRect(0, 0, width, height);
 }

@@ -4,6 +4,7 @@ import { type PageCapture, state } from "../app/state.ts";
 import { translate } from "../i18n/translate.ts";
 import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
 import { renderQualityIndicator } from "./quality-indicator.ts";
+import { renderPreviewPhysicalScaleLegend } from "./scale-overlay.ts";
 
 const MUTED = "rgb(49 196 141 / 0.4)";
 const GREEN = "rgb(49 196 141 / 0.7)";
@@ -36,6 +37,7 @@ export function setMagnification(payload: MagnificationPayload | null) {
     renderViewerMagnificationBadge(viewed);
     return;
   }
+  renderPreviewPhysicalScaleLegend(dom.previewCanvas.width, dom.previewCanvas.height);
   const manual = payload?.automatic === false;
   const suffix = manual ? ` (${translate("manualCalibrationLabel")})` : "";
   writeBadge(payload?.magnification, manual || payload?.warning ? AMBER : GREEN, suffix);

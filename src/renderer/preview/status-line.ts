@@ -125,6 +125,8 @@ export function showCameraLost(text: string) {
   fillPlaceholder(translate("cameraStatusGenericError"), text, true);
 }
 
+/** For a frame that is shown. One that was still on its way when its camera was lost does not bring it back. */
 export function hidePreviewPlaceholder() {
-  dom.previewPlaceholder.classList.add("hidden");
+  const { classList } = dom.previewPlaceholder;
+  if (!classList.contains("lost")) classList.add("hidden");
 }

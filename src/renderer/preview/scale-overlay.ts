@@ -1,0 +1,53 @@
+// The scale bar over the live picture, on a canvas of its own that is drawn anew only when something changed.
+import { dom } from "../app/dom.ts";
+import { state } from "../app/state.ts";
+import {
+  drawPhysicalScaleLegend,
+  physicalScaleLegendBackingSize,
+  shouldShowPhysicalScaleLegend,
+} from "./scale-bar.ts";
+import { currentSelectedCamera } from "./status-line.ts";
+
+/** What the bar on the screen was drawn for; null while there is none. */
+let shown: { width: number; height: number; millimeters: number } | null = null;
+
+export function clearPreviewPhysicalScaleLegend() {
+  if (!shown) return;
+  shown = null;
+  const canvas = dom.previewPhysicalScaleCanvas;
+  canvas.getContext("2d")?.clearRect(0, 0, canvas.width, canvas.height);
+  canvas.classList.add("hidden");
+}
+
+/** The scale of the whole picture in millimetres, where it is known and the picture needs a bar. */
+function liveWidthMillimeters(): number | null {
+  const camera = currentSelectedCamera();
+  const { previewPaused, magnification } = state;
+  if (previewPaused || !camera || !magnification) return null;
+  if (!shouldShowPhysicalScaleLegend(camera.type, camera.deviceName, magnification.mode)) return null;
+  return magnification.wholeWidthMillimeters;
+}
+
+/** Called after every frame. */
+export function renderPreviewPhysicalScaleLegend(frameWidth: number, frameHeight: number) {
+  const millimeters = liveWidthMillimeters();
+  const { clientWidth, clientHeight } = dom.previewHolder;
+  const size =
+    millimeters &&
+    physicalScaleLegendBackingSize(frameWidth, frameHeight, clientWidth, clientHeight, devicePixelRatio);
+  if (!size) {
+    clearPreviewPhysicalScaleLegend();
+    return;
+  }
+  const { width, height } = size;
+  if (shown?.width === width && shown.height === height && shown.millimeters === millimeters) return;
+  clearPreviewPhysicalScaleLegend();
+  const canvas = dom.previewPhysicalScaleCanvas;
+  // Also clears it.
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext("2d");
+  if (!context || !drawPhysicalScaleLegend(context, width, height, millimeters)) return;
+  shown = { width, height, millimeters };
+  canvas.classList.remove("hidden");
+}

@@ -6,7 +6,9 @@ export default defineConfig({
     include: ["{src,packages,test}/**/*.test.ts"],
     // Threads and child processes run from dist/, as they do in the program.
     globalSetup: "./test/build.ts",
-    testTimeout: 20_000,
+    // A browser takes its time on a busy machine.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
     // What the program logs or saves under test stays out of the developer's own folders.
     env: { HOME: join(import.meta.dirname, "node_modules/.cache/home") },
     silent: "passed-only",

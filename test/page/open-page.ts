@@ -2,7 +2,6 @@ import { readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { vi } from "vitest";
 import {
   type AppBootstrapData,
   type AppSettings,
@@ -130,9 +129,6 @@ interface PageScope {
   OrbelleDesktopAPI: unknown;
   document: { fonts: { ready: Promise<unknown> } };
 }
-
-// A browser takes its time on a busy machine.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let browser: Browser | undefined;
 

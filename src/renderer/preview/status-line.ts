@@ -38,14 +38,15 @@ function writeStatusLine(text: string, tone: Tone) {
 /** Says something about the camera or a capture. Other code reads the line's text back to see what it may replace. */
 export function setCameraStatus(text: string, tone: Tone = "normal") {
   writeStatusLine(text, tone);
-  showCameraNotice(text, tone);
+  // The picture itself shows that it streams.
+  if (text === state.lastStreamingStatus) hideCameraNotice();
+  else showCameraNotice(text, tone);
 }
 
-/** The state of rest: the picture itself shows it, so no notice does. */
+/** The state of rest, to which the line returns when a warning is over. */
 export function setStreamingStatus(text: string) {
   state.lastStreamingStatus = text || translate("cameraStatusStreaming");
-  writeStatusLine(state.lastStreamingStatus, "normal");
-  hideCameraNotice();
+  setCameraStatus(state.lastStreamingStatus);
 }
 
 export function currentSelectedCamera() {

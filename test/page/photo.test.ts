@@ -1,0 +1,138 @@
+import { afterAll, describe, expect, it } from "vitest";
+import { capture, openMicroscopePage } from "./microscope-page.ts";
+import { camera, closeBrowser } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+const trigger = { cameraKey: camera.key, sessionId: 1 };
+
+describe("a photo", () => {
+  it("is shown for its review time, then the next sector comes", async () => {
+    const { page, read, cards, asked } = await openMicroscopePage();
+    await page.keyboard.press("F4");
+    await expect.poll(read).toMatchObject({ position: "L2/A", live: false });
+    expect(await cards()).toEqual(["photo-1.jpeg"]);
+    expect(await page.locator("#photoViewerToolbar").isHidden()).toBe(true);
+    // Neither a key nor the microscope takes the next one meanwhile.
+    await page.keyboard.press("F4");
+    await page.clock.runFor(2900);
+    expect(await read()).toMatchObject({ position: "L2/A", live: false });
+    await page.clock.runFor(200);
+    expect(await read()).toMatchObject({ position: "L2/B", live: true });
+    expect(asked("capturePhoto")).toEqual([
+      { finger: "L2", fingerSector: "A", storageMode: "session", triggerQualityAssessment: null },
+    ]);
+  });
+
+  it("keeps its place when the user looks at another one meanwhile", async () => {
+    const { page, read } = await openMicroscopePage({ captures: [capture("old", "L2/A")] });
+    await page.keyboard.press("F4");
+    await expect.poll(read).toMatchObject({ live: false });
+    await page.locator(".capture-card", { hasText: "old" }).click();
+    await page.clock.runFor(5000);
+    expect(await read()).toMatchObject({ position: "L2/A", live: false });
+  });
+
+  it("does not move on from where the user went while it was taken", async () => {
+    let finish = (_: unknown) => {};
+    const capturePhoto = () =>
+      new Promise((resolve) => {
+        finish = resolve;
+      });
+    const { page, read, asked } = await openMicroscopePage({ answers: { capturePhoto } });
+    await page.keyboard.press("F4");
+    await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+    await page.keyboard.press("F6");
+    finish(capture("late", "L2/A"));
+    await expect.poll(() => page.locator("#globalCaptureCount").textContent()).toBe("1");
+    await page.clock.runFor(5000);
+    expect(await read()).toMatchObject({ position: "L3/A", live: true });
+  });
+
+  it("that fails says why and leaves the screen ready", async () => {
+    const capturePhoto = () => {
+      throw new Error("The disk is full");
+    };
+    const { page, read, cards } = await openMicroscopePage({ answers: { capturePhoto } });
+    await page.keyboard.press("F4");
+    await expect.poll(read).toMatchObject({ status: "The disk is full", position: "L2/A", live: true });
+    expect(await cards()).toEqual([]);
+    expect(await page.locator("#captureButton").isEnabled()).toBe(true);
+  });
+});
+
+describe("a countdown", () => {
+  const open = () => openMicroscopePage({ settings: { captureDelaySeconds: 3 } });
+
+  it("counts on the button, and takes the photo at its end", async () => {
+    const { page, read, asked } = await open();
+    await page.keyboard.press("F4");
+    for (const seconds of [3, 2, 1]) {
+      await expect
+        .poll(read)
+        .toMatchObject({ button: `Cancel photo (${seconds})`, status: `Taking photo in ${seconds}…` });
+      expect(asked("capturePhoto")).toEqual([]);
+      await page.clock.runFor(1000);
+    }
+    await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+    await expect.poll(read).toMatchObject({ button: "Take Photo (F4/Space)", live: false });
+  });
+
+  it("is cancelled by the same button, and by a dialog", async () => {
+    const { page, read, asked } = await open();
+    const cancelled = { button: "Take Photo (F4/Space)", status: "Photo capture cancelled." };
+    await page.locator("#captureButton").click();
+    await page.locator("#captureButton").click();
+    await expect.poll(read).toMatchObject(cancelled);
+    await page.locator("#captureButton").click();
+    await page.keyboard.press("F1");
+    await page.clock.runFor(1000);
+    await expect.poll(read).toMatchObject(cancelled);
+    await page.clock.runFor(5000);
+    expect(asked("capturePhoto")).toEqual([]);
+  });
+
+  it("ends in one photo at once when the microscope's button is pressed", async () => {
+    const { page, emit, asked } = await open();
+    await page.keyboard.press("F4");
+    await emit("onHardwareTrigger", trigger);
+    await page.clock.runFor(100);
+    await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+    await page.clock.runFor(5000);
+    expect(asked("capturePhoto")).toHaveLength(1);
+  });
+
+  it("takes nothing when the camera is gone at its end", async () => {
+    const { page, emit, read, asked } = await open();
+    await page.keyboard.press("F4");
+    await emit("onCameraStatus", { ...trigger, state: "stopped", message: "Stopped" });
+    for (let second = 0; second < 3; second += 1) await page.clock.runFor(1000);
+    await expect.poll(read).toMatchObject({ status: "No active camera to capture" });
+    expect(asked("capturePhoto")).toEqual([]);
+  });
+});
+
+it.each([
+  ["the panoramic views of all fingers first", true, ["L2/ABCD", "L3/ABCD", "L4/ABCD"], "R5/ABCD", "L2/A"],
+  ["finger by finger", false, ["L2/ABCD", "L2/A", "L2/B"], "L3/B", "L3/C"],
+])("a whole examination walks %s", async (_, autoAdvancePhotosFirstPanoramic, first, eighth, ninth) => {
+  const { page, session, read } = await openMicroscopePage({
+    settings: {
+      autoAdvancePhotosFirstPanoramic,
+      captureReviewSeconds: 0,
+      sectorsToShow: ["ABCD", "A", "B", "C", "D"],
+    },
+  });
+  await page.keyboard.press("F2");
+  for (let photo = 1; photo <= 41; photo += 1) {
+    await page.keyboard.press("F4");
+    await expect.poll(() => session.captures.length).toBe(photo);
+    await page.locator("#captureButton:enabled").waitFor();
+  }
+  const walk = session.captures.map(({ metadata }) => `${metadata.finger}/${metadata.fingerSector}`);
+  expect(walk.slice(0, 3)).toEqual(first);
+  expect([walk[7], walk[8]]).toEqual([eighth, ninth]);
+  expect(new Set(walk).size).toBe(40);
+  // The last position of all stays.
+  expect([walk[39], walk[40], (await read()).position]).toEqual(["R5/D", "R5/D", "R5/D"]);
+});

@@ -1,3 +1,5 @@
+import { translate } from "../i18n/translate.ts";
+
 // Reserved names: no build of this program may ask a host that someone else could own.
 const HOME_PAGE = "https://www.orbelle.example/";
 const LEARNING_PAGES: Readonly<Record<string, string>> = {
@@ -5,7 +7,6 @@ const LEARNING_PAGES: Readonly<Record<string, string>> = {
   es: "https://es.orbelle.example/aprendizaje/",
   it: "https://it.orbelle.example/formazione/",
 };
-const SUPPORT_ADDRESS = "support@orbelle.example";
 
 function openPage(address: string) {
   void OrbelleDesktopAPI.openExternalUrl({ url: `${address}?utm_source=orbelle-desktop` });
@@ -17,4 +18,4 @@ export const openLearningPage = (language: string) =>
   openPage(LEARNING_PAGES[language] ?? LEARNING_PAGES.en!);
 
 export const openSupportMail = () =>
-  void OrbelleDesktopAPI.openExternalUrl({ url: `mailto:${SUPPORT_ADDRESS}` });
+  void OrbelleDesktopAPI.openExternalUrl({ url: `mailto:${translate("technicalSupportEmail")}` });

@@ -30,14 +30,10 @@ function hideCameraNotice() {
   dom.cameraNotice.classList.add("hidden");
 }
 
-function writeStatusLine(text: string, tone: Tone) {
-  dom.cameraStatus.textContent = text;
-  dom.cameraStatus.style.color = TONE_COLORS[tone];
-}
-
 /** Says something about the camera or a capture. Other code reads the line's text back to see what it may replace. */
 export function setCameraStatus(text: string, tone: Tone = "normal") {
-  writeStatusLine(text, tone);
+  dom.cameraStatus.textContent = text;
+  dom.cameraStatus.style.color = TONE_COLORS[tone];
   // The picture itself shows that it streams.
   if (text === state.lastStreamingStatus) hideCameraNotice();
   else showCameraNotice(text, tone);

@@ -1,5 +1,5 @@
-import { execFile } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { execFile, execFileSync } from "node:child_process";
+import { existsSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -74,4 +74,38 @@ test("a second start hands over to the first and ends", async () => {
   await run(process.execPath, [MAIN, "orbelle://auth/callback"], { env: program.env });
   await vi.waitFor(() => expect(program.log()).toContain("App event: second-instance"));
   expect(program.process.exitCode).toBeNull();
+});
+
+test("a killed browser is started again, and no capture is lost", async () => {
+  const { page } = program;
+  const photo = await page.evaluate(async () => {
+    const cameras = await OrbelleDesktopAPI.listCameras();
+    if (!cameras.ok) throw new Error(cameras.error);
+    await OrbelleDesktopAPI.selectCamera({ key: cameras.data![0]!.key });
+    for (;;) {
+      const answer = await OrbelleDesktopAPI.capturePhoto({ finger: "L2", fingerSector: "A" });
+      if (answer.ok || !answer.error.includes("still connecting")) return answer;
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+  });
+  if (!photo.ok) throw new Error(photo.error);
+  const browser = execFileSync("pgrep", ["-P", String(program.process.pid), "chrom"], { encoding: "utf8" });
+  process.kill(Number(browser.trim()), "SIGKILL");
+
+  await vi.waitFor(() => expect(program.log()).toContain("Browser process gone"));
+  const session = await (await program.findPage()).evaluate(() => OrbelleDesktopAPI.getSessionInfo());
+  expect(session).toMatchObject({ ok: true, data: { captures: [{ path: photo.data!.path }] } });
+  expect(existsSync(photo.data!.path)).toBe(true);
+}, 40_000);
+
+test("closing asks about captures; an exit leaves no process and no lock", async () => {
+  program.answer({ button: 3 });
+  program.process.kill("SIGTERM");
+  await vi.waitFor(() => expect(program.log()).toContain("App event: before-quit"));
+  expect(program.process.exitCode).toBeNull();
+  program.answer({ button: 2 });
+  await (await program.findPage()).evaluate(() => OrbelleDesktopAPI.quitApp());
+  expect(await program.ended).toBe(0);
+  expect(readdirSync(program.userData)).not.toContain("instance.sock");
+  expect(() => execFileSync("pgrep", ["-f", program.home])).toThrow();
 });

@@ -36,6 +36,8 @@ export interface ProgramOptions {
   config?: object;
   settings?: object;
   env?: NodeJS.ProcessEnv;
+  /** Runs in place of the built program. */
+  entry?: string;
 }
 
 export interface Program {
@@ -78,7 +80,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     ORBELLE_DIALOG_ANSWERS: answers,
     ...options.env,
   };
-  const child = spawn(process.execPath, [MAIN], { cwd: home, env, stdio: "ignore" });
+  const child = spawn(process.execPath, [options.entry ?? MAIN], { cwd: home, env, stdio: "ignore" });
   const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
 
   const log = () => {

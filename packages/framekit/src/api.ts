@@ -183,6 +183,8 @@ export interface PreviewCalls {
 
 export interface FullFrameCalls {
   cameraGrabFrame(i: number): FrameGrab;
+  /** The same frame in the format in which it came: a plain copy, for callers that convert it elsewhere. */
+  cameraGrabRawFrame?(i: number): FrameRead;
   cameraGrabEncodedFrame?(i: number): EncodedFrameGrab;
 }
 

@@ -186,6 +186,11 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraPreviewGetLatestQualityFrame: (i, lastSequence) =>
       withNewest(i, (frame) => (frame.sequence > lastSequence ? grabBgra(frame) : { result: api.RESULT_NO })),
     cameraGrabFrame: (i) => withNewest(i, grabBgra),
+    cameraGrabRawFrame: (i) =>
+      withNewest(i, (frame) => {
+        const { bytesPerRow } = frameLayout(frame.pixelFormat, frame.width, frame.height);
+        return { result: 0, ...frame, data: frame.data.slice(), bytesPerRow };
+      }),
 
     cameraGrabEncodedFrame(i) {
       const camera = open.get(i)?.camera;

@@ -1,3 +1,4 @@
+import { rawFrameToRgba } from "@quillon/framekit";
 import { expect, test } from "vitest";
 import { analyzeCaptureFrame, perceptualHashDistance, selectBestCaptureFrame } from "./best-moment.ts";
 import type { RawCaptureFrame } from "./capture-frame.ts";
@@ -70,3 +71,23 @@ test("a malformed hash is as far away as can be", () => {
   expect(perceptualHashDistance("abcdef012345678", "abcdef012345678")).toBe(64);
   expect(perceptualHashDistance("abcdef012345678g", "abcdef012345678g")).toBe(64);
 });
+
+test.each(["nv12", "i420", "yuy2", "uyvy"] as const)(
+  "a frame in %s is judged as its colours would be",
+  (pixelFormat) => {
+    const [width, height] = [320, 240];
+    const isPacked = pixelFormat === "yuy2" || pixelFormat === "uyvy";
+    const bytesPerRow = isPacked ? width * 2 : width;
+    const data = new Uint8Array(isPacked ? bytesPerRow * height : bytesPerRow * height * 1.5).fill(128);
+    for (let y = 0; y < height; y++)
+      for (let x = 0; x < width; x++) {
+        const luma = 60 + ((Math.floor(x / 3) + Math.floor(y / 3)) % 2) * 90;
+        data[y * bytesPerRow + (isPacked ? x * 2 + (pixelFormat === "uyvy" ? 1 : 0) : x)] = luma;
+      }
+    const rgba = rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat);
+    const converted = { width, height, bytesPerRow: width * 4, pixelFormat: "rgba" as const, data: rgba };
+    expect(analyzeCaptureFrame({ width, height, bytesPerRow, pixelFormat, data })).toEqual(
+      analyzeCaptureFrame(converted),
+    );
+  },
+);

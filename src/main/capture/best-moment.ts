@@ -1,4 +1,4 @@
-import type { RawCaptureFrame } from "./capture-frame.ts";
+import { BYTES_PER_PIXEL, type RawCaptureFrame } from "./capture-frame.ts";
 
 const SAMPLE_WIDTH = 144;
 const SAMPLE_HEIGHT = 108;
@@ -88,7 +88,7 @@ export function perceptualHashDistance(first: string, second: string): number {
 
 function lumaReader(frame: RawCaptureFrame): (x: number, y: number) => number {
   const { width, height, bytesPerRow, pixelFormat, data } = frame;
-  const bytesPerPixel = pixelFormat === "rgb" ? 3 : 4;
+  const bytesPerPixel = BYTES_PER_PIXEL[pixelFormat];
   const valid =
     [width, height, bytesPerRow].every(Number.isInteger) &&
     width > 0 &&
@@ -96,12 +96,27 @@ function lumaReader(frame: RawCaptureFrame): (x: number, y: number) => number {
     bytesPerRow >= width * bytesPerPixel &&
     data.length >= bytesPerRow * height;
   if (!valid) throw new Error("Invalid frame supplied for best-moment analysis");
+  const byteOf = (x: number, y: number) => y * bytesPerRow + x * bytesPerPixel;
+  switch (pixelFormat) {
+    case "i420":
+      return (x, y) => data[byteOf(x, y)]!;
+    case "nv12":
+    case "yuy2":
+      return (x, y) => fullRange(data[byteOf(x, y)]!);
+    case "uyvy":
+      return (x, y) => fullRange(data[byteOf(x, y) + 1]!);
+  }
   const red = pixelFormat === "bgra" ? 2 : 0;
   const blue = 2 - red;
   return (x, y) => {
-    const at = y * bytesPerRow + x * bytesPerPixel;
+    const at = byteOf(x, y);
     return (77 * data[at + red]! + 150 * data[at + 1]! + 29 * data[at + blue]!) >> 8;
   };
+}
+
+/** Cameras send brightness from 16 to 235. */
+function fullRange(luma: number): number {
+  return Math.min(255, (Math.max(0, luma - 16) * 298 + 128) >> 8);
 }
 
 /** The pixel at the centre of a cell, when `size` pixels are divided into `cells` cells. */

@@ -1,11 +1,25 @@
+import type { RawPixelFormat } from "@quillon/framekit";
+
 /** Uncompressed pixels that the capture owns; rows may carry padding. */
 export interface RawCaptureFrame {
   width: number;
   height: number;
+  /** Of the first plane, where a format has several. */
   bytesPerRow: number;
-  pixelFormat: "rgb" | "bgra" | "rgba";
+  pixelFormat: RawPixelFormat;
   data: Uint8Array;
 }
+
+/** Bytes from one pixel to the next in a frame's first plane. */
+export const BYTES_PER_PIXEL: Record<RawPixelFormat, number> = {
+  nv12: 1,
+  i420: 1,
+  yuy2: 2,
+  uyvy: 2,
+  rgb: 3,
+  bgra: 4,
+  rgba: 4,
+};
 
 /** A JPEG that the camera itself made. */
 export interface EncodedCaptureFrame {

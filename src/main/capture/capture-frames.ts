@@ -1,6 +1,12 @@
+import type { FrameGrab, FrameRead } from "@quillon/framekit";
 import type { CaptureCamera } from "../camera/capture-access.ts";
 import { createLogger } from "../foundation/app-logger.ts";
-import type { CaptureCandidate, EncodedCaptureFrame, RawCaptureFrame } from "./capture-frame.ts";
+import {
+  BYTES_PER_PIXEL,
+  type CaptureCandidate,
+  type EncodedCaptureFrame,
+  type RawCaptureFrame,
+} from "./capture-frame.ts";
 
 export type FrameCamera = Pick<
   CaptureCamera,
@@ -34,11 +40,11 @@ export class CaptureFrames {
     if (!selectedCamera || !camera.hasNativePreviewProducer()) return null;
     // A photo never pins one of the slots that the producer has been lent.
     if (camera.previewDirectViews.length > 0) return null;
-    // These reach the preview as YUV; the grab converts them once, so do not copy them here in vain.
+    // These reach the preview as YUV, which the grab hands over too: do not copy them here in vain.
     if (camera.supportsNativeCameraOutput() && YUV_TYPES.includes(this.#formatType())) return null;
     const read = native.cameraPreviewGetLatest?.(selectedCamera.index, 0);
-    if (read?.result !== 0 || (read.pixelFormat !== "bgra" && read.pixelFormat !== "rgba")) return null;
-    return packedFrame(read, read.pixelFormat);
+    if (read?.pixelFormat !== "bgra" && read?.pixelFormat !== "rgba") return null;
+    return rawFrame(read);
   }
 
   /** A frame grabbed on demand. */
@@ -46,9 +52,10 @@ export class CaptureFrames {
     const { selectedCamera, native, wifiSource } = this.#camera;
     if (selectedCamera?.source === "wifi") return wifiSource?.captureFrame() ?? null;
     if (!selectedCamera) return null;
-    const grab = native.cameraGrabFrame(selectedCamera.index);
-    if (grab?.result !== 0) return null;
-    return packedFrame(grab, grab.pixelFormat === "bgra" ? "bgra" : "rgb");
+    // Taken as it came, a frame costs the main loop a copy; the capture thread converts the one that is kept.
+    return rawFrame(
+      native.cameraGrabRawFrame?.(selectedCamera.index) ?? native.cameraGrabFrame(selectedCamera.index),
+    );
   }
 
   /** The JPEG that the camera itself made. */
@@ -94,19 +101,13 @@ export class CaptureFrames {
   }
 }
 
-interface PackedRead {
-  data?: Uint8Array;
-  width?: number;
-  height?: number;
-  bytesPerRow?: number;
-}
-
-function packedFrame(read: PackedRead, pixelFormat: RawCaptureFrame["pixelFormat"]): RawCaptureFrame | null {
+function rawFrame(read: FrameRead | FrameGrab): RawCaptureFrame | null {
+  const { result, data, pixelFormat = "rgb" } = read;
   const width = Math.trunc(Number(read.width));
   const height = Math.trunc(Number(read.height));
   const bytesPerRow = Math.trunc(Number(read.bytesPerRow));
-  const bytesPerPixel = pixelFormat === "rgb" ? 3 : 4;
-  if (!read.data || !(width > 0 && height > 0 && bytesPerRow >= width * bytesPerPixel)) return null;
-  if (read.data.length < bytesPerRow * height) return null;
-  return { width, height, bytesPerRow, pixelFormat, data: read.data };
+  if (result !== 0 || !data || !(width > 0 && height > 0)) return null;
+  if (!(bytesPerRow >= width * BYTES_PER_PIXEL[pixelFormat]) || data.length < bytesPerRow * height)
+    return null;
+  return { width, height, bytesPerRow, pixelFormat, data };
 }

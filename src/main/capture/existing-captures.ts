@@ -1,6 +1,5 @@
 import { access, constants, readFile, stat } from "node:fs/promises";
 import { basename, extname, resolve } from "node:path";
-import sharp from "sharp";
 import type { CaptureMetadata, CaptureRecord } from "../../shared/contract/index.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { normalizeFinger, normalizeSector } from "./capture-codes.ts";
@@ -111,6 +110,7 @@ async function modificationTime(path: string): Promise<number | null> {
 
 /** Decodes the whole picture, which proves it intact, at an eighth of its size, which is quick. */
 async function intactJpegSize(bytes: Uint8Array): Promise<CaptureMetadata["dimension"] | null> {
+  const { default: sharp } = await import("sharp");
   try {
     const image = sharp(bytes, { failOn: "truncated", limitInputPixels: MAX_PIXELS });
     const { width, height } = await image.metadata();

@@ -1,5 +1,8 @@
-import sharp from "sharp";
 import { swapRedBlueRgbaInPlace } from "../pixels/rgba.ts";
+
+// Loading the library takes a third of a second. Neither the program's start nor the first photo should wait for it.
+const load = () => import("sharp");
+setTimeout(() => load().catch(() => {}), 2000).unref();
 
 /**
  * Turns packed BGRA pictures into JPEG and back on threads of its own: the caller's loop goes on meanwhile.
@@ -10,6 +13,7 @@ import { swapRedBlueRgbaInPlace } from "../pixels/rgba.ts";
 export const imageCodec = {
   /** Borrows the pixels until the JPEG is there; then they are as they were. */
   async encodeJpeg(pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array> {
+    const { default: sharp } = await load();
     swapRedBlueRgbaInPlace(pixels, width, height);
     try {
       return await sharp(pixels, { raw: { width, height, channels: 4 } })
@@ -23,6 +27,7 @@ export const imageCodec = {
   },
 
   async decodeJpeg(jpeg: Uint8Array): Promise<{ width: number; height: number; pixels: Uint8Array }> {
+    const { default: sharp } = await load();
     const { data: pixels, info } = await sharp(jpeg)
       .toColourspace("srgb")
       .ensureAlpha()

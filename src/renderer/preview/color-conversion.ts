@@ -19,21 +19,55 @@ function yuvToRgbBytes(
   output[at + 3] = 255;
 }
 
+/** Two pixels in four bytes, which share their chroma. */
+function convertPairs(
+  row: Uint8Array,
+  lumaFirst: boolean,
+  bt709: boolean,
+  output: Uint8ClampedArray,
+  at: number,
+) {
+  const luma = lumaFirst ? 0 : 1;
+  const chroma = 1 - luma;
+  for (let x = 0; x < row.length; x += 4) {
+    const u = row[x + chroma]!;
+    const v = row[x + chroma + 2]!;
+    yuvToRgbBytes(row[x + luma]!, u, v, bt709, output, at + 2 * x);
+    yuvToRgbBytes(row[x + luma + 2]!, u, v, bt709, output, at + 2 * x + 4);
+  }
+}
+
+function convertRgb(row: Uint8Array, redFirst: boolean, output: Uint8ClampedArray, at: number) {
+  const red = redFirst ? 0 : 2;
+  for (let x = 0; x < row.length; x += 4) {
+    output[at + x] = row[x + red]!;
+    output[at + x + 1] = row[x + 1]!;
+    output[at + x + 2] = row[x + 2 - red]!;
+    // Cameras may leave this byte empty, and with it the picture would be invisible.
+    output[at + x + 3] = 255;
+  }
+}
+
 /** The browser converts the formats that it knows from videos five times faster than a script can. */
 async function convertAsVideo(
-  { data, width, height, planes }: ValidatedPreviewFrame,
-  format: "NV12" | "I420",
-  colorSpace: VideoColorSpaceInit,
+  { data, width, height, planes, pixelFormat }: ValidatedPreviewFrame,
+  bt709: boolean,
   output: Uint8ClampedArray<ArrayBuffer>,
 ) {
+  const isJpeg = pixelFormat === "i420";
   const picture = new VideoFrame(data, {
-    format,
+    format: isJpeg ? "I420" : "NV12",
     codedWidth: width,
     codedHeight: height,
     timestamp: 0,
     layout: planes.map(({ offset, stride }) => ({ offset, stride })),
-    // As on the screen, so that only luma and chroma are converted.
-    colorSpace: { primaries: "bt709", transfer: "iec61966-2-1", ...colorSpace },
+    colorSpace: {
+      // As on the screen, so that only luma and chroma are converted.
+      primaries: "bt709",
+      transfer: "iec61966-2-1",
+      matrix: bt709 && !isJpeg ? "bt709" : "smpte170m",
+      fullRange: isJpeg,
+    },
   });
   await picture.copyTo(output, { format: "RGBX" });
   picture.close();
@@ -45,48 +79,17 @@ export async function convertFrame(
   bt709: boolean,
   output: Uint8ClampedArray<ArrayBuffer>,
 ) {
-  const { data, pixelFormat } = frame;
-  switch (pixelFormat) {
-    case "nv12":
-      await convertAsVideo(
-        frame,
-        "NV12",
-        { matrix: bt709 ? "bt709" : "smpte170m", fullRange: false },
-        output,
-      );
-      return;
-    case "i420":
-      await convertAsVideo(frame, "I420", { matrix: "smpte170m", fullRange: true }, output);
-      return;
+  const { data, width, pixelFormat, planes } = frame;
+  if (pixelFormat === "nv12" || pixelFormat === "i420") {
+    await convertAsVideo(frame, bt709, output);
+    return;
   }
-  const { offset, stride, rowBytes, rows } = frame.planes[0]!;
-  let at = 0;
-  for (let row = offset; row < offset + rows * stride; row += stride) {
-    const end = row + rowBytes;
-    switch (pixelFormat) {
-      case "rgba":
-        output.set(data.subarray(row, end), at);
-        at += rowBytes;
-        break;
-      case "bgra":
-        for (let x = row; x < end; x += 4, at += 4) {
-          output[at] = data[x + 2]!;
-          output[at + 1] = data[x + 1]!;
-          output[at + 2] = data[x]!;
-          output[at + 3] = 255;
-        }
-        break;
-      case "yuy2":
-        for (let x = row; x < end; x += 4, at += 8) {
-          yuvToRgbBytes(data[x]!, data[x + 1]!, data[x + 3]!, bt709, output, at);
-          yuvToRgbBytes(data[x + 2]!, data[x + 1]!, data[x + 3]!, bt709, output, at + 4);
-        }
-        break;
-      case "uyvy":
-        for (let x = row; x < end; x += 4, at += 8) {
-          yuvToRgbBytes(data[x + 1]!, data[x]!, data[x + 2]!, bt709, output, at);
-          yuvToRgbBytes(data[x + 3]!, data[x]!, data[x + 2]!, bt709, output, at + 4);
-        }
-    }
+  const { offset, stride, rowBytes, rows } = planes[0]!;
+  for (let y = 0; y < rows; y++) {
+    const start = offset + y * stride;
+    const row = data.subarray(start, start + rowBytes);
+    const at = y * width * 4;
+    if (pixelFormat === "rgba" || pixelFormat === "bgra") convertRgb(row, pixelFormat === "rgba", output, at);
+    else convertPairs(row, pixelFormat === "yuy2", bt709, output, at);
   }
 }

@@ -157,7 +157,8 @@ function createTexture(gl: Gl): PreviewTexture {
 
 function createGlState(gl: Gl, isWebGl2: boolean): PreviewGlState {
   const buffer = gl.createBuffer();
-  if (!buffer) throw new Error("WebGL buffer creation failed");
+  // A lost context may still hand out buffers, which hold nothing.
+  if (!buffer || gl.isContextLost()) throw new Error("WebGL buffer creation failed");
   gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
   gl.bufferData(gl.ARRAY_BUFFER, QUAD, gl.STATIC_DRAW);
   const textures = [createTexture(gl), createTexture(gl), createTexture(gl)];

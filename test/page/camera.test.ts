@@ -72,6 +72,19 @@ describe("a camera", () => {
     expect(await page.locator("#cameraNotice").isHidden()).toBe(true);
   });
 
+  it("whose maker's library fails in mid-work asks for a restart, once for each opening", async () => {
+    const { emit, page, calls } = await openWithCamera();
+    const overlay = page.locator("#dinoDegradedOverlay");
+    await emit("onCameraStatus", status("warning", { messageKey: "dinoWarningIntegrationDegraded" }));
+    expect(await page.evaluate("document.activeElement.id")).toBe("dinoDegradedRestartButton");
+    await emit("onCameraStatus", status("ready"));
+    expect(await overlay.isVisible()).toBe(true);
+    await page.keyboard.press("Enter");
+    await expect.poll(() => calls.some(({ member }) => member === "restartApp")).toBe(true);
+    await emit("onCameraStatus", status("connecting", { sessionId: 2 }));
+    expect(await overlay.isHidden()).toBe(true);
+  });
+
   it("gets the look back that was stored for it, and keeps what is removed removed", async () => {
     const deviceKey = "vid_0ac8&pid_3420";
     const control = { min: 0, max: 255, step: 1, default: 128, flags: 1, supported: true };

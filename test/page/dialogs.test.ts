@@ -1,5 +1,7 @@
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
 import { afterAll, describe, expect, it } from "vitest";
-import { closeBrowser, openPage } from "./open-page.ts";
+import { closeBrowser, openPage, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
 
@@ -52,4 +54,52 @@ it("lists each licence once, however often the dialog is opened while the files 
   await page.locator("#licensesList details").first().waitFor();
   await page.waitForTimeout(300);
   expect(await page.locator("#licensesList summary").allTextContents()).toEqual(["Runtime dependencies"]);
+});
+
+it("asks for one line of text: as typed, possibly empty, or nothing when cancelled", async () => {
+  const { page } = await openPage();
+  const { outputFiles } = await build({
+    stdin: {
+      contents: `import { connectElements } from "./app/dom.ts";
+        import { promptText, registerMessageDialogEvents } from "./dialogs/messages.ts";
+        connectElements();
+        registerMessageDialogEvents();
+        globalThis.ask = () => promptText({ message: "Patient ID", defaultValue: " P-0417 " });`,
+      resolveDir: fileURLToPath(new URL("../../src/renderer", import.meta.url)),
+    },
+    bundle: true,
+    write: false,
+  });
+  await page.evaluate(outputFiles[0]!.text);
+  const answers: [string[], string | null][] = [
+    [["Enter"], " P-0417 "],
+    // The proposal is selected, so that typing replaces it.
+    [["x", "Enter"], "x"],
+    [["Delete", "Enter"], ""],
+    [["Escape"], null],
+    [["Tab", "Enter"], null],
+  ];
+  for (const [keys, answer] of answers) {
+    const answered = page.evaluate("ask()");
+    await page.locator("#textPromptDialog[open]").waitFor();
+    for (const key of keys) await page.keyboard.press(key);
+    expect(await answered).toBe(answer);
+  }
+});
+
+it("opens the makers' pages outside the program, in the user's language where there is one", async () => {
+  const { page, calls, emit } = await openPage();
+  await page.locator("#brandLockup").press("Enter");
+  await page.locator("#openHelpButton").press("Enter");
+  await page.getByRole("link", { name: /learning resources/ }).click();
+  await page.keyboard.press("Escape");
+  await emit("onSettingsChanged", { settings: { ...settings, language: "es" }, source: "settings:update" });
+  await page.locator("#openHelpButton").click();
+  await page.locator("#helpLearningLink").click();
+  const opened = calls.filter(({ member }) => member === "openExternalUrl").map(({ payload }) => payload);
+  expect(opened).toEqual([
+    { url: "https://www.orbelle.example/?utm_source=orbelle-desktop" },
+    { url: "https://www.orbelle.example/learning/?utm_source=orbelle-desktop" },
+    { url: "https://es.orbelle.example/aprendizaje/?utm_source=orbelle-desktop" },
+  ]);
 });

@@ -66,7 +66,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     return this.#topFrame;
   }
 
-  attach(session: ProtocolSession, topFrameId: string, bridge: string | undefined): void {
+  /** Resolves when the next document will have its bridge and be heard. */
+  async attach(session: ProtocolSession, topFrameId: string, bridge: string | undefined): Promise<void> {
     this.#session = session;
     this.#topFrame = topFrameId;
     session.on("Page.frameNavigated", ({ frame }) => this.#navigated(frame));
@@ -97,12 +98,12 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       this.#topContext = null;
       this.#closePorts();
     });
-    session.tell("Page.enable");
-    session.tell("Runtime.enable");
-    if (bridge) {
-      session.tell("Runtime.addBinding", { name: PAGE_TO_SHELL });
-      session.tell("Page.addScriptToEvaluateOnNewDocument", { source: `if (self === top) {\n${bridge}\n}` });
-    }
+    const bridged = bridge && [
+      session.send("Runtime.addBinding", { name: PAGE_TO_SHELL }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source: `if (self === top) {\n${bridge}\n}` }),
+    ];
+    // The next document may live in another process, which inherits only what this one has confirmed.
+    await Promise.all([session.send("Page.enable"), session.send("Runtime.enable"), ...(bridged || [])]);
   }
 
   send(channel: string, payload?: unknown): void {

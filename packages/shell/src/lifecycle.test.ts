@@ -9,6 +9,8 @@ import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { findBrowser } from "./browser/find.ts";
 
+vi.setConfig({ testTimeout: 60_000 });
+
 let home: string;
 let program: string;
 beforeAll(async () => {

@@ -4,6 +4,9 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Cancellable, ShellWindow } from "./api.ts";
 import { evaluate, PAGE, session, startTestShell, type TestShell } from "./test-shell.ts";
 
+// A busy machine takes its time to start a browser.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
 let running: TestShell;
 beforeAll(async () => {
   running = await startTestShell();

@@ -163,38 +163,36 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     session.once("detached", (lost) => {
       if (!lost) this.#end();
     });
-    this.contents.attach(session, targetId, this.#options.bridge);
-    session.tell("Page.setLifecycleEventsEnabled", { enabled: true });
-    session.tell("Emulation.setDefaultBackgroundColorOverride", { color: parseColor(background) });
+    const ready = Promise.all([
+      this.contents.attach(session, targetId, this.#options.bridge),
+      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      session.send("Emulation.setDefaultBackgroundColorOverride", { color: parseColor(background) }),
+    ]);
     session.tell("Runtime.runIfWaitingForDebugger");
+    await ready;
     this.#alive = true;
-    if (!hidden) await this.#place(session);
+    // Not awaited: the page loads meanwhile. If it is faster, the window stays where the system has put it.
+    if (!hidden) this.#place(session).catch(() => {});
     return session;
   }
 
   async #place(session: ProtocolSession): Promise<void> {
-    const { width, height } = this.#options;
-    const [{ windowId }, screen] = await Promise.all([
-      session.send("Browser.getWindowForTarget"),
-      session.send("Runtime.evaluate", {
-        expression: "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]",
-        returnByValue: true,
-      }),
-    ]);
-    this.#windowId = windowId;
-    const [left, top, availableWidth, availableHeight] = screen.result.value as [
-      number,
-      number,
-      number,
-      number,
-    ];
-    const fitting = { width: Math.min(width, availableWidth), height: Math.min(height, availableHeight) };
-    void this.#setBounds({
-      ...fitting,
-      left: left + Math.round((availableWidth - fitting.width) / 2),
-      top: top + Math.round((availableHeight - fitting.height) / 2),
+    const asked = session.send("Runtime.evaluate", {
+      expression: "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]",
+      returnByValue: true,
     });
-    if (this.#state !== "normal") void this.#setBounds({ windowState: this.#state });
+    this.#windowId = (await session.send("Browser.getWindowForTarget")).windowId;
+    if (this.#state !== "normal") await this.#setBounds({ windowState: this.#state });
+    const [left, top, availableWidth, availableHeight] = (await asked).result.value;
+    const width = Math.min(this.#options.width, availableWidth);
+    const height = Math.min(this.#options.height, availableHeight);
+    const bounds = {
+      width,
+      height,
+      left: left + Math.round((availableWidth - width) / 2),
+      top: top + Math.round((availableHeight - height) / 2),
+    };
+    if (this.#state === "normal") await this.#setBounds(bounds);
   }
 
   #setState(windowState: WindowState): void {

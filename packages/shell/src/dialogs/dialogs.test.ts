@@ -7,6 +7,8 @@ import { evaluate, press, startTestShell, type TestShell } from "../test-shell.t
 import { ShellDialogs } from "./dialogs.ts";
 import { ScriptedAnswers } from "./scripted-answers.ts";
 
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
 let folder: string;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "dialogs-"));

@@ -21,9 +21,7 @@ import {
 import { showSettingsDialog } from "../settings/settings-dialog.ts";
 import { unwrapResult } from "./errors.ts";
 import { activeUiMode, CAMERA_TYPE_GSCOPE, photoViewerState, state } from "./state.ts";
-import { hasBlockingDialogOpen, isTextEntryTarget, safeString } from "./utilities.ts";
-
-const INTERACTIVE = "button, select, input, textarea, summary, label, a[href], [role='button'], [tabindex]";
+import { hasBlockingDialogOpen, isInsideControl, isTextEntryTarget, safeString } from "./utilities.ts";
 
 /** The arrow keys choose a value, a tab or a place in the video there. */
 const OWNS_ARROWS = "input, select, textarea, video, [contenteditable='true'], [role='tab']";
@@ -96,7 +94,7 @@ export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   if (isTextEntryTarget(target)) return;
   if (activeUiMode !== "capture" || hasBlockingDialogOpen()) return;
   // Space works the focused control and takes no photo then.
-  if (isSpace(event) && isInside(target, INTERACTIVE)) return;
+  if (isSpace(event) && isInsideControl(target)) return;
 
   // What the Dino-Lite foot pedal types.
   if (ctrlKey && altKey && !shiftKey && !metaKey && event.code === "KeyC") {

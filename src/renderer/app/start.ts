@@ -22,7 +22,7 @@ import {
   requestPreviewPortIfNeeded,
 } from "../preview/transport.ts";
 import { stopHandsFreeShortcutRecording } from "../settings/hands-free.ts";
-import { registerPhotoViewerEvents } from "../viewer/photo-viewer.ts";
+import { registerPhotoViewerEvents } from "../viewer/input.ts";
 import {
   handleCameraError,
   handleCameraStatus,

@@ -7,6 +7,7 @@ import { isDirectUploadWorkflow, safeString, syncTemporaryCaptureCloseState } fr
 import type { TextKey } from "../i18n/tables.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
 import { shortNumber } from "../preview/magnification-badge.ts";
+import { createCaptureVideoThumbnail, releaseVideoThumbnails } from "../viewer/video-thumbnails.ts";
 import {
   acquisitionCoachQualityNeedsRedo,
   acquisitionCoachQualityText,
@@ -165,16 +166,6 @@ function localCardClass({ metadata, uploadStatus }: PageCapture): string {
   return [level && quality[level], uploadStatus && upload[uploadStatus]].filter(Boolean).join(" ");
 }
 
-function videoThumbnail(capture: PageCapture) {
-  const tile = element("div", "video-thumbnail");
-  tile.role = "img";
-  tile.ariaLabel = capture.fileName;
-  const play = element("span", "capture-card-play");
-  play.append(icon("#icon-play"));
-  tile.append(play);
-  return tile;
-}
-
 function localCard(capture: PageCapture) {
   const { fileName, metadata, uploadStatus } = capture;
   const video = captureIsVideo(capture);
@@ -202,7 +193,7 @@ function localCard(capture: PageCapture) {
   }
   const magnification = metadata?.magnification;
   card.append(
-    video ? videoThumbnail(capture) : thumbnail(fileUrlFromPath(capture.path), fileName),
+    video ? createCaptureVideoThumbnail(capture) : thumbnail(fileUrlFromPath(capture.path), fileName),
     textBlock(
       fileName,
       line("magnificationLabel", Number.isFinite(magnification) ? `${shortNumber(magnification!)}x` : "?"),
@@ -240,6 +231,9 @@ function emptyListText(texts: FilterTexts, total: number): string {
     : translate(texts.emptyList);
 }
 
+/** One that could not be shown is tried again. */
+const PICTURE = ":is(.capture-card > img, .video-thumbnail):not(.preview-unavailable)";
+
 /**
  * Replaces the cards but keeps what the user would miss: pictures that are loaded already, the place in the list
  * and the keyboard's focus.
@@ -249,10 +243,12 @@ function replaceCards(cards: HTMLElement[]) {
   const previous = new Map([...list.children].map((card) => [(card as HTMLElement).dataset.key, card]));
   const focused = document.activeElement?.closest<HTMLElement>(".capture-card")?.dataset.key;
   for (const card of cards) {
-    const image = card.querySelector("img");
-    const loaded = previous.get(card.dataset.key)?.querySelector("img");
-    if (image && loaded?.src === image.src) image.replaceWith(loaded);
+    const picture = card.querySelector<HTMLImageElement>(PICTURE);
+    const loaded = previous.get(card.dataset.key)?.querySelector<HTMLImageElement>(PICTURE);
+    // The tile of a video has no address, but the same key says that it is the same video.
+    if (picture && loaded && loaded.src === picture.src) picture.replaceWith(loaded);
   }
+  releaseVideoThumbnails(list);
   const { scrollTop } = list;
   list.replaceChildren(...cards);
   list.scrollTop = scrollTop;

@@ -1,37 +1,112 @@
 import { dom } from "../app/dom.ts";
-import type { PageCapture } from "../app/state.ts";
-import { navigateReviewImages } from "../capture/navigation.ts";
+import { type PageCapture, photoViewerState } from "../app/state.ts";
+import { isLocalRuntimeMode } from "../i18n/translate.ts";
 import { renderViewerMagnificationBadge } from "../preview/magnification-badge.ts";
+import { refreshPhotoViewer, resizePhotoViewerCanvas } from "./drawing.ts";
+import { hideMeasurementContextMenu } from "./measurement-editing.ts";
+import { normalizeViewerMeasurements } from "./measurements.ts";
+import { fitPhotoViewerToImage } from "./transform.ts";
+import { clearCaptureVideoPoster, setCaptureVideoPoster } from "./video-thumbnails.ts";
 
-export function registerPhotoViewerEvents() {
-  dom.previousReviewImageButton.addEventListener("click", () => navigateReviewImages(-1));
-  dom.nextReviewImageButton.addEventListener("click", () => navigateReviewImages(1));
+/** Raised by everything that is shown, so that a photo that was decoded too late stays hidden. */
+let viewerGeneration = 0;
+
+const PHOTO_AT_REST = {
+  image: null,
+  measurementEditMode: false,
+  activeMeasurementId: null,
+  hoverMeasurementId: null,
+  dragMode: null,
+} as const;
+
+/** Also closes the file and stops its decoder. */
+function emptyVideoViewer() {
+  const video = dom.videoViewer;
+  video.pause();
+  clearCaptureVideoPoster(video);
+  video.classList.remove("visible");
+  video.removeAttribute("src");
+  video.load();
 }
 
 /** Shows a photo in place of the live picture. */
 export function loadPhotoViewer(
   source: string,
   capture: PageCapture | null,
-  _options: { suppressMeasurementControls?: boolean } = {},
+  { suppressMeasurementControls = false } = {},
 ) {
-  clearPhotoViewer();
+  emptyVideoViewer();
+  hideMeasurementContextMenu();
+  // In local mode photos are measured in the web application.
+  const stored = isLocalRuntimeMode() ? [] : capture?.metadata?.measurements;
+  const measurements = normalizeViewerMeasurements(stored);
+  Object.assign(photoViewerState, PHOTO_AT_REST, {
+    source,
+    captureId: capture?.id ?? null,
+    measurements,
+    measurementsVisible: measurements.length > 0,
+    measurementControlsSuppressed: suppressMeasurementControls,
+  });
   renderViewerMagnificationBadge(capture);
+  dom.photoViewer.classList.remove("visible");
   dom.photoViewer.src = source;
-  dom.photoViewer.classList.add("visible");
+  dom.photoViewerCanvas.classList.add("visible", "decoding");
+  refreshPhotoViewer();
+  void showDecodedPhoto(capture);
 }
 
+/** The page's image element decodes the photo for the canvas, and shows what it can of one that is damaged. */
+async function showDecodedPhoto(capture: PageCapture | null) {
+  const generation = ++viewerGeneration;
+  const image = dom.photoViewer;
+  const isDecoded = await image.decode().then(
+    () => true,
+    () => false,
+  );
+  if (generation !== viewerGeneration) return;
+  dom.photoViewerCanvas.classList.remove("decoding");
+  if (!isDecoded) {
+    dom.photoViewerCanvas.classList.remove("visible");
+    image.classList.add("visible");
+    return;
+  }
+  photoViewerState.image = image;
+  const { naturalWidth: width, naturalHeight: height } = image;
+  if (capture?.metadata) capture.metadata.dimension = { width, height };
+  resizePhotoViewerCanvas();
+  fitPhotoViewerToImage();
+  refreshPhotoViewer();
+}
+
+/** Shows nothing, so that the live picture is seen again. */
+export function clearPhotoViewer() {
+  viewerGeneration += 1;
+  hideMeasurementContextMenu();
+  Object.assign(photoViewerState, PHOTO_AT_REST, {
+    source: "",
+    captureId: null,
+    measurements: [],
+    measurementsVisible: false,
+    measurementControlsSuppressed: false,
+    spacePanActive: false,
+  });
+  const canvas = dom.photoViewerCanvas;
+  canvas.classList.remove("visible", "decoding");
+  // Else the next photo would begin with a glimpse of this one.
+  canvas.getContext("2d")?.reset();
+  dom.photoViewer.classList.remove("visible");
+  dom.photoViewer.removeAttribute("src");
+  emptyVideoViewer();
+  refreshPhotoViewer();
+}
+
+/** Shows a video with the browser's own controls. */
 export function loadVideoViewer(source: string, capture: PageCapture) {
   clearPhotoViewer();
   renderViewerMagnificationBadge(capture);
-  dom.videoViewer.src = source;
-  dom.videoViewer.classList.add("visible");
-}
-
-export function clearPhotoViewer() {
-  dom.photoViewer.classList.remove("visible");
-  dom.photoViewer.removeAttribute("src");
-  dom.videoViewer.pause();
-  dom.videoViewer.classList.remove("visible");
-  dom.videoViewer.removeAttribute("src");
-  dom.videoViewer.load();
+  const video = dom.videoViewer;
+  video.src = source;
+  setCaptureVideoPoster(video, capture);
+  video.classList.add("visible");
+  video.load();
 }

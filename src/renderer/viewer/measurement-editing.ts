@@ -1,0 +1,122 @@
+import type { SaveMeasurementsRequest } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
+import { photoViewerState, state, type ViewerMeasurement } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+import { translate } from "../i18n/translate.ts";
+import { setCameraStatus } from "../preview/status-line.ts";
+import { refreshPhotoViewer } from "./drawing.ts";
+import { compactViewerMeasurementsForSave, DEFAULT_MEASUREMENT_TYPE } from "./measurements.ts";
+import { getSelectedCapture, selectedCaptureHasCalibration } from "./selection.ts";
+import { clampNumber } from "./transform.ts";
+
+/** By capture, the request that holds its newest list. */
+const newestSaves = new Map<string, SaveMeasurementsRequest>();
+
+/**
+ * Sends the whole list at once, so that nothing is left on the page when the program closes; the main process
+ * writes one list after the other. Only the answer to the newest one counts.
+ */
+async function saveSelectedCaptureMeasurements() {
+  const capture = getSelectedCapture();
+  if (!capture || capture.id !== photoViewerState.captureId) return;
+  const { id, path } = capture;
+  const measurements = compactViewerMeasurementsForSave(photoViewerState.measurements);
+  const request = { id, path, measurements };
+  newestSaves.set(id, request);
+  // The page's own record at once: it is what the viewer shows when the photo is opened again.
+  if (capture.metadata) capture.metadata.measurements = measurements;
+  try {
+    const saved = unwrapResult(await OrbelleDesktopAPI.saveCaptureMeasurements(request));
+    if (newestSaves.get(id) !== request) return;
+    // Into the same record: a running upload holds it, and its upload state is the page's own.
+    const known = state.captures.find((other) => other.id === id);
+    if (known) Object.assign(known, saved);
+  } catch (error) {
+    if (newestSaves.get(id) !== request) return;
+    const isGone = String((error as Error).message).includes("Capture not found");
+    const text = isGone ? translate("cameraStatusSelectedPhotoNotFound") : mapFriendlyApiError(error);
+    setCameraStatus(text, "error");
+  } finally {
+    if (newestSaves.get(id) === request) newestSaves.delete(id);
+  }
+}
+
+/** Shows and stores what an edit has changed. */
+export function commitMeasurements() {
+  void saveSelectedCaptureMeasurements();
+  refreshPhotoViewer();
+}
+
+export function hideMeasurementContextMenu() {
+  photoViewerState.contextMeasurementId = null;
+  dom.measurementContextMenu.classList.add("hidden");
+}
+
+const MENU_MARGIN = 4;
+
+/** Opens the menu at a point of the page, inside the picture's area. */
+export function showMeasurementContextMenu(
+  clientX: number,
+  clientY: number,
+  { id, type }: ViewerMeasurement,
+) {
+  const menu = dom.measurementContextMenu;
+  photoViewerState.contextMeasurementId = id;
+  // A type that is only drawn leaves the list without a choice.
+  dom.contextMeasurementTypeSelect.value = type || DEFAULT_MEASUREMENT_TYPE;
+  menu.classList.remove("hidden");
+  const area = dom.previewHolder.getBoundingClientRect();
+  const within = (position: number, areaSize: number, menuSize: number) =>
+    `${clampNumber(position, MENU_MARGIN, Math.max(MENU_MARGIN, areaSize - menuSize - MENU_MARGIN))}px`;
+  menu.style.left = within(clientX - area.left, area.width, menu.offsetWidth);
+  menu.style.top = within(clientY - area.top, area.height, menu.offsetHeight);
+}
+
+export function changeContextMeasurementType() {
+  const { measurements, contextMeasurementId } = photoViewerState;
+  const measurement = measurements.find(({ id }) => id === contextMeasurementId);
+  if (!measurement) return;
+  measurement.type = safeString(dom.contextMeasurementTypeSelect.value) || DEFAULT_MEASUREMENT_TYPE;
+  commitMeasurements();
+}
+
+export function deleteMeasurementById(id: string | null) {
+  if (!id) return;
+  photoViewerState.measurements = photoViewerState.measurements.filter((other) => other.id !== id);
+  photoViewerState.activeMeasurementId = null;
+  photoViewerState.hoverMeasurementId = null;
+  hideMeasurementContextMenu();
+  commitMeasurements();
+}
+
+function leaveEditMode() {
+  photoViewerState.measurementEditMode = false;
+  photoViewerState.activeMeasurementId = null;
+  photoViewerState.hoverMeasurementId = null;
+}
+
+export function toggleMeasurementMode() {
+  if (!selectedCaptureHasCalibration()) {
+    setCameraStatus(translate("measurementModeNeedsCalibration"), "warning");
+    return;
+  }
+  if (photoViewerState.measurementEditMode) leaveEditMode();
+  else {
+    photoViewerState.measurementEditMode = true;
+    photoViewerState.measurementsVisible = true;
+  }
+  hideMeasurementContextMenu();
+  refreshPhotoViewer();
+}
+
+export function toggleMeasurementVisibility() {
+  const { measurements, measurementEditMode, measurementsVisible } = photoViewerState;
+  if (measurements.length === 0 && !measurementEditMode) return;
+  photoViewerState.measurementsVisible = !measurementsVisible;
+  if (measurementsVisible) {
+    leaveEditMode();
+    hideMeasurementContextMenu();
+  }
+  refreshPhotoViewer();
+}

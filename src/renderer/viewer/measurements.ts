@@ -1,0 +1,111 @@
+import type { CaptureMeasurement } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { photoViewerState, type ViewerMeasurement } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+import { getSelectedCapture, selectedCaptureMillimeters } from "./selection.ts";
+import { currentPhotoViewerScale, type Point } from "./transform.ts";
+
+export const DEFAULT_MEASUREMENT_TYPE = "CAPILLARY_WIDTH";
+
+/** Other types are black. The last two come with stored photos only. */
+export const MEASUREMENT_COLORS: Readonly<Record<string, string>> = {
+  CAPILLARY_WIDTH: "black",
+  CAPILLARY_LENGTH: "black",
+  CAPILLARY_LOOP_DIAMETER: "#5100ff",
+  CAPILLARY_APEX_WIDTH: "#41936d",
+  CAPILLARY_ARTERIAL_LIMB_WIDTH: "#da473b",
+  CAPILLARY_VENOUS_LIMB_WIDTH: "#607cc5",
+  CAPILLARY_LIMB_WIDTH: "black",
+  CAPILLARY_INTERNAL_DIAMETER: "#7342c0",
+  INTERCAPILLARY_DISTANCE: "#5da7c4",
+  AVASCULAR_AREA: "#e2d661",
+  REGION_OF_INTEREST: "green",
+};
+
+/** From this length on, lengths are given in millimetres. */
+const SHORTEST_IN_MILLIMETERS = 0.15;
+/** How near the pointer must come, in page pixels. */
+const HANDLE_RADIUS = 12;
+const LINE_TOLERANCE = 8;
+
+export type MeasurementHandle = "start" | "end" | "line";
+
+export const chosenMeasurementType = () =>
+  safeString(dom.measurementTypeSelect.value) || DEFAULT_MEASUREMENT_TYPE;
+
+/** The width of every drawn line, in pixels of the photo. */
+export const measurementLineWidth = (photoWidth: number) => photoWidth / 1200;
+
+const coordinatesOf = ({ x1, y1, x2, y2 }: Partial<CaptureMeasurement>) => {
+  // "No value" must not count as 0.
+  const [a, b, c, d] = [x1, y1, x2, y2].map((value) => (value == null ? Number.NaN : Number(value)));
+  return { x1: a!, y1: b!, x2: c!, y2: d! };
+};
+
+const isFiniteLine = (line: Omit<CaptureMeasurement, "type">) => Object.values(line).every(Number.isFinite);
+
+/** The list as it is edited. Ids live on the page only. */
+export function normalizeViewerMeasurements(stored: unknown): ViewerMeasurement[] {
+  if (!Array.isArray(stored)) return [];
+  return stored.flatMap((entry: Partial<ViewerMeasurement> | null) => {
+    const line = coordinatesOf(entry ?? {});
+    if (!isFiniteLine(line)) return [];
+    const id = safeString(entry?.id) || crypto.randomUUID();
+    return [{ id, ...line, type: safeString(entry?.type) || chosenMeasurementType() }];
+  });
+}
+
+const roundMeasurementCoordinate = (value: number) => Math.round(value * 100) / 100;
+
+/** The list as it is stored. */
+export function compactViewerMeasurementsForSave(list: readonly CaptureMeasurement[]): CaptureMeasurement[] {
+  return list.filter(isFiniteMeasurement).map(({ x1, y1, x2, y2, type }) => ({
+    x1: roundMeasurementCoordinate(x1),
+    y1: roundMeasurementCoordinate(y1),
+    x2: roundMeasurementCoordinate(x2),
+    y2: roundMeasurementCoordinate(y2),
+    type: safeString(type) || null,
+  }));
+}
+
+const isFiniteMeasurement = (measurement: CaptureMeasurement) => isFiniteLine(coordinatesOf(measurement));
+
+export const measurementDistancePixels = ({ x1, y1, x2, y2 }: CaptureMeasurement) =>
+  Math.hypot(x2 - x1, y2 - y1);
+
+/** The physical length, or "?" when the photo's scale is not known. */
+export function measurementDistanceText(measurement: CaptureMeasurement): string {
+  const photoWidth =
+    photoViewerState.image?.naturalWidth || Number(getSelectedCapture()?.metadata?.dimension?.width) || 0;
+  const photoMillimeters = selectedCaptureMillimeters();
+  if (!photoWidth || !photoMillimeters) return "?";
+  const millimeters = (measurementDistancePixels(measurement) * photoMillimeters) / photoWidth;
+  return millimeters >= SHORTEST_IN_MILLIMETERS
+    ? `${Number(millimeters.toFixed(3))} mm`
+    : `${Number((millimeters * 1000).toFixed(1))} um`;
+}
+
+export function linePointDistance({ x, y }: Point, { x1, y1, x2, y2 }: CaptureMeasurement): number {
+  const [dx, dy] = [x2 - x1, y2 - y1];
+  const squared = dx * dx + dy * dy;
+  const along = squared > 0 ? Math.min(1, Math.max(0, ((x - x1) * dx + (y - y1) * dy) / squared)) : 0;
+  return Math.hypot(x - x1 - along * dx, y - y1 - along * dy);
+}
+
+/** The line under a point of the photo, the newest first, and where it is hit. */
+export function findMeasurementHit(
+  point: Point,
+): { measurement: ViewerMeasurement; handle: MeasurementHandle } | { measurement: null; handle: null } {
+  const scale = currentPhotoViewerScale();
+  const { image, measurements, measurementsVisible } = photoViewerState;
+  if (!measurementsVisible || !image || !(scale > 0)) return { measurement: null, handle: null };
+  const radius = HANDLE_RADIUS / scale;
+  const tolerance = Math.max(measurementLineWidth(image.naturalWidth), LINE_TOLERANCE / scale);
+  for (const measurement of measurements.toReversed()) {
+    const { x1, y1, x2, y2 } = measurement;
+    if (Math.hypot(point.x - x1, point.y - y1) <= radius) return { measurement, handle: "start" };
+    if (Math.hypot(point.x - x2, point.y - y2) <= radius) return { measurement, handle: "end" };
+    if (linePointDistance(point, measurement) <= tolerance) return { measurement, handle: "line" };
+  }
+  return { measurement: null, handle: null };
+}

@@ -1,0 +1,67 @@
+import { dom } from "../app/dom.ts";
+import { photoViewerState } from "../app/state.ts";
+
+const MAX_ZOOM = 10;
+/** A zoomed photo's edges can be pulled this far into the canvas, so that lines can start right on them. */
+const PAN_MARGIN = 24;
+
+/** In pixels of the photo, from its top left corner. */
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** The upper bound wins where the bounds cross. */
+export const clampNumber = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
+
+/** Page pixels for one pixel of the photo. */
+export const currentPhotoViewerScale = () => photoViewerState.fitScale * photoViewerState.zoom;
+
+export function photoViewerScreenToImage(clientX: number, clientY: number): Point {
+  const { left, top } = dom.photoViewerCanvas.getBoundingClientRect();
+  const scale = currentPhotoViewerScale() || 1;
+  return {
+    x: (clientX - left - photoViewerState.offsetX) / scale,
+    y: (clientY - top - photoViewerState.offsetY) / scale,
+  };
+}
+
+function constrainOffset(offset: number, canvas: number, photo: number): number {
+  // The tolerance takes up the rounding of the fit's division.
+  if (photo <= canvas + 1e-6) return (canvas - photo) / 2;
+  return clampNumber(offset, canvas - photo - PAN_MARGIN, PAN_MARGIN);
+}
+
+export function constrainPhotoViewerTransform() {
+  const { image } = photoViewerState;
+  if (!image?.naturalWidth || !image.naturalHeight) return;
+  const { width, height } = dom.photoViewerCanvas.getBoundingClientRect();
+  photoViewerState.zoom = clampNumber(photoViewerState.zoom, 1, MAX_ZOOM);
+  const scale = currentPhotoViewerScale();
+  photoViewerState.offsetX = constrainOffset(photoViewerState.offsetX, width, image.naturalWidth * scale);
+  photoViewerState.offsetY = constrainOffset(photoViewerState.offsetY, height, image.naturalHeight * scale);
+}
+
+/** The whole photo, as large as the canvas allows. */
+export function fitPhotoViewerToImage() {
+  const { image } = photoViewerState;
+  if (!image?.naturalWidth || !image.naturalHeight) return;
+  const { width, height } = dom.photoViewerCanvas.getBoundingClientRect();
+  photoViewerState.fitScale = Math.min(
+    Math.max(1, width) / image.naturalWidth,
+    Math.max(1, height) / image.naturalHeight,
+  );
+  photoViewerState.zoom = 1;
+  constrainPhotoViewerTransform();
+}
+
+/** What lies under the given point of the page stays there, as far as the photo's edges allow. */
+export function zoomPhotoViewerAt(clientX: number, clientY: number, factor: number) {
+  const { x, y } = photoViewerScreenToImage(clientX, clientY);
+  const { left, top } = dom.photoViewerCanvas.getBoundingClientRect();
+  photoViewerState.zoom = clampNumber(photoViewerState.zoom * factor, 1, MAX_ZOOM);
+  const scale = currentPhotoViewerScale();
+  photoViewerState.offsetX = clientX - left - x * scale;
+  photoViewerState.offsetY = clientY - top - y * scale;
+  constrainPhotoViewerTransform();
+}

@@ -1,0 +1,70 @@
+const PATIENCE_MS = 10_000;
+const MAX_WIDTH = 480;
+const MAX_HEIGHT = 360;
+/** A mean of the brightest channel, 0 to 255; a frame below it may be a black lead-in. */
+const DARK = 8;
+
+interface Sample {
+  image: string | null;
+  brightness: number;
+}
+
+/** Waits for an event of the video; fails with an error of the video or when the time is over. */
+function heard(video: HTMLVideoElement, event: "loadeddata" | "seeked", signal: AbortSignal) {
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    signal.addEventListener("abort", reject, { once: true });
+    video.addEventListener(event, resolve, { once: true, signal });
+    video.addEventListener("error", reject, { once: true, signal });
+  });
+}
+
+async function seek(video: HTMLVideoElement, time: number, signal: AbortSignal) {
+  if (Math.abs(video.currentTime - time) < 0.001) return;
+  video.currentTime = time;
+  await heard(video, "seeked", signal);
+}
+
+function sampleFrame(video: HTMLVideoElement): Sample {
+  const { videoWidth, videoHeight } = video;
+  const scale = Math.min(1, MAX_WIDTH / videoWidth, MAX_HEIGHT / videoHeight);
+  const canvas = document.createElement("canvas");
+  canvas.width = Math.max(1, Math.round(videoWidth * scale));
+  canvas.height = Math.max(1, Math.round(videoHeight * scale));
+  const context = canvas.getContext("2d", { willReadFrequently: true })!;
+  context.drawImage(video, 0, 0, canvas.width, canvas.height);
+  const { data } = context.getImageData(0, 0, canvas.width, canvas.height);
+  let sum = 0;
+  for (let i = 0; i < data.length; i += 4) sum += Math.max(data[i]!, data[i + 1]!, data[i + 2]!);
+  return { image: canvas.toDataURL("image/jpeg", 0.85), brightness: sum / (data.length / 4) };
+}
+
+/** The times to look at until a frame is not dark. */
+function sampleTimes(duration: number): number[] {
+  if (!Number.isFinite(duration) || duration <= 0) return [0];
+  const first = Math.min(1, duration * 0.1);
+  return duration > 0.1 ? [first, duration * 0.5, duration * 0.9] : [first];
+}
+
+/** A small picture of a video as a data address, or null when it shows none. */
+export async function decodeVideoThumbnail(source: string): Promise<string | null> {
+  const video = document.createElement("video");
+  const signal = AbortSignal.timeout(PATIENCE_MS);
+  let best: Sample = { image: null, brightness: -1 };
+  try {
+    Object.assign(video, { muted: true, playsInline: true, preload: "auto", src: source });
+    await heard(video, "loadeddata", signal);
+    for (const time of video.videoWidth > 0 ? sampleTimes(video.duration) : []) {
+      await seek(video, time, signal);
+      const sample = sampleFrame(video);
+      if (sample.brightness > best.brightness) best = sample;
+      if (sample.brightness >= DARK) break;
+    }
+  } catch {
+    // The best picture so far has to do.
+  }
+  // Releases the decoder and the file.
+  video.removeAttribute("src");
+  video.load();
+  return best.image;
+}

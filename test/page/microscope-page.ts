@@ -11,7 +11,7 @@ import { type Answers, bootstrap, camera, type OpenPage, openPage, settings } fr
 export function capture(
   id: string,
   position: string,
-  more: Partial<CaptureRecord> & { metadata?: Partial<CaptureMetadata> } = {},
+  more: Partial<Omit<CaptureRecord, "metadata">> & { metadata?: Partial<CaptureMetadata> } = {},
 ): CaptureRecord {
   const [finger, fingerSector] = position.split("/");
   return {

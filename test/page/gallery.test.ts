@@ -1,0 +1,101 @@
+import { afterAll, describe, expect, it } from "vitest";
+import type { CaptureRecord } from "../../src/shared/contract/index.ts";
+import { capture, openMicroscopePage } from "./microscope-page.ts";
+import { closeBrowser } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+const focused = "document.activeElement.dataset.key ?? document.activeElement.dataset.code";
+const viewed = (records: CaptureRecord[]) => records.map(({ fileName }) => fileName);
+
+describe("the gallery", () => {
+  const captures = [
+    capture("one", "L2/A"),
+    capture("two", "L2/A", { metadata: { magnification: 212.44, deviceName: "" } }),
+    capture("clip", "L2/A", { mediaType: "video" }),
+    capture("other", "L3/B"),
+  ];
+
+  it("lists the selected position, the latest first, and counts them all", async () => {
+    const { page, cards } = await openMicroscopePage({ captures });
+    expect(await cards()).toEqual(["clip.jpeg", "two.jpeg", "one.jpeg"]);
+    const lines = await page.locator(".capture-card", { hasText: "two" }).locator("span").allTextContents();
+    expect(lines).toEqual(["Magnification: 212.4x", "Device: Unknown"]);
+    await page.getByRole("button", { name: "Videos" }).click();
+    expect(await cards()).toEqual(["clip.jpeg"]);
+    expect(await page.locator(".total").innerText()).toBe("Total Videos 1");
+    await page.keyboard.press("F6");
+    expect(await page.locator("#capturesList").innerText()).toBe("No videos for L3/A");
+  });
+
+  it("opens and closes items by key, and leaves the focus on their card", async () => {
+    const { page, read } = await openMicroscopePage({ captures });
+    await page.locator(".capture-card", { hasText: "two" }).focus();
+    await page.keyboard.press("Space");
+    expect(await read()).toMatchObject({ live: false });
+    expect(await page.evaluate(focused)).toBe("capture:two");
+    await page.keyboard.press("ArrowRight");
+    expect(await page.locator(".capture-card.selected strong").textContent()).toBe("clip.jpeg");
+    await page.keyboard.press("ArrowRight");
+    expect(await read()).toMatchObject({ position: "L3/B", live: false });
+    expect(await page.locator("#nextReviewImageButton").isDisabled()).toBe(true);
+    await page.locator("#fingerButtons button").first().focus();
+    await page.keyboard.press("Enter");
+    expect(await read()).toMatchObject({ position: "L2/B", live: true });
+    expect(await page.evaluate(focused)).toBe("L2");
+  });
+
+  it("shows names as they are, whatever they hold", async () => {
+    const fileName = "<img src=x onerror=alert(1)>.jpeg";
+    const { cards } = await openMicroscopePage({ captures: [capture("odd", "L2/A", { fileName })] });
+    expect(await cards()).toEqual([fileName]);
+  });
+});
+
+describe("removing", () => {
+  const captures = ["A", "B", "C"].map((sector) => capture(sector, `L2/${sector}`));
+  const title = "Delete photo";
+
+  it("shows the next item, else the one before, else the live picture", async () => {
+    const { page, read, session, asked } = await openMicroscopePage({ captures: structuredClone(captures) });
+    await page.locator(".capture-card").click();
+    await page.keyboard.press("ArrowRight");
+    for (const position of ["L2/C", "L2/A", "L2/A"]) {
+      const left = session.captures.length - 1;
+      await page.locator("#removePhotoButton").click();
+      await expect.poll(read).toMatchObject({ position, live: left === 0 });
+      expect(session.captures).toHaveLength(left);
+    }
+    const message = "Permanently delete this photo? This cannot be undone.\n\nB.jpeg";
+    expect(asked("showConfirmDialog")[0]).toEqual({ title, message });
+  });
+
+  it("by a card leaves another viewed item alone, and nothing happens when declined", async () => {
+    const { page, read, answers, session } = await openMicroscopePage({
+      captures: [...structuredClone(captures), capture("A2", "L2/A")],
+    });
+    await page.locator(".capture-card", { hasText: "A2" }).click();
+    const remove = page.getByRole("button", { name: "Delete: A.jpeg" });
+    answers.showConfirmDialog = false;
+    await remove.click();
+    answers.showConfirmDialog = true;
+    await remove.click();
+    await expect.poll(() => viewed(session.captures)).toEqual(["B.jpeg", "C.jpeg", "A2.jpeg"]);
+    await remove.waitFor({ state: "detached" });
+    expect(await read()).toMatchObject({ position: "L2/A", live: false });
+  });
+
+  it("that fails keeps the photo and says why", async () => {
+    const removeCapture = () => {
+      throw new Error("The folder is read-only");
+    };
+    const { page, read, cards } = await openMicroscopePage({
+      captures: structuredClone(captures),
+      answers: { removeCapture },
+    });
+    await page.getByRole("button", { name: "Delete: A.jpeg" }).click();
+    const status = "Could not remove the photo: The folder is read-only";
+    await expect.poll(read).toMatchObject({ status });
+    expect(await cards()).toEqual(["A.jpeg"]);
+  });
+});

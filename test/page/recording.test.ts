@@ -1,0 +1,121 @@
+import { afterAll, describe, expect, it } from "vitest";
+import type { VideoRecordingStartOptions } from "../../src/shared/contract/index.ts";
+import { capture, openMicroscopePage } from "./microscope-page.ts";
+import { closeBrowser } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+const idle = { available: true, recording: false, outputPath: null, error: null, durationMs: 0 };
+
+/** A recorder that records until it is stopped, and a page whose button is read. */
+async function openRecorder(settings = {}, stopped = {}) {
+  let status: Record<string, unknown> = idle;
+  const opened = await openMicroscopePage({
+    settings,
+    answers: {
+      getVideoRecordingStatus: () => status,
+      startVideoRecording: ({ maxDurationSeconds }: VideoRecordingStartOptions) => {
+        const durationLimitMs = maxDurationSeconds ? maxDurationSeconds * 1000 : null;
+        status = { ...idle, recording: true, outputPath: "/session/take.mp4", durationLimitMs };
+        return status;
+      },
+      stopVideoRecording: () => {
+        opened.session.captures.push(capture("take", "L2/A", { mediaType: "video" }));
+        status = { ...idle, outputPath: "/session/take.mp4" };
+        return { ...status, ...stopped };
+      },
+    },
+  });
+  await opened.page.clock.runFor(1000);
+  const button = opened.page.locator("#videoRecordingButton");
+  return {
+    ...opened,
+    button,
+    label: async () => (await button.innerText()).trim(),
+    change: (more: object) => {
+      status = { ...status, ...more };
+    },
+  };
+}
+
+describe("the record button", () => {
+  it("shows the running time, stays usable without a camera, and lists the take once it is stopped", async () => {
+    const { page, emit, button, label, change, cards, asked } = await openRecorder();
+    await button.click();
+    await expect.poll(label).toBe("Stop Recording (00:00)");
+    change({ durationMs: 3_725_000 });
+    await page.clock.runFor(1000);
+    await expect.poll(label).toBe("Stop Recording (01:02:05)");
+    await emit("onCameraStatus", { cameraKey: null, sessionId: 1, state: "stopped", message: "Gone" });
+    const before = asked("getSessionInfo").length;
+    await button.click();
+    await expect.poll(cards).toEqual(["take.jpeg"]);
+    await page.clock.runFor(3000);
+    expect(asked("getSessionInfo")).toHaveLength(before + 1);
+    expect(await label()).toBe("Record Video");
+    expect(await button.isDisabled()).toBe(true);
+  });
+
+  it("cancels its own countdown", async () => {
+    const { page, button, label, read, asked } = await openRecorder({ videoRecordingDelaySeconds: 10 });
+    await button.click();
+    await expect.poll(label).toBe("Cancel start (10)");
+    await button.click();
+    await expect.poll(read).toMatchObject({ status: "Video recording start cancelled." });
+    await expect.poll(label).toBe("Record Video");
+    await page.clock.runFor(12_000);
+    expect(asked("startVideoRecording")).toEqual([]);
+    expect(await button.isEnabled()).toBe(true);
+  });
+
+  it("tells when a take lacks its details", async () => {
+    const { button, read, label } = await openRecorder({}, { metadataSaved: false });
+    await button.click();
+    await expect.poll(label).toContain("Stop");
+    await button.click();
+    const status = expect.stringMatching(/^Scientific metadata could not be saved\./);
+    await expect.poll(read).toMatchObject({ status });
+  });
+
+  it("tells when the encoder ended a take", async () => {
+    const { page, button, read, label, change } = await openRecorder();
+    await button.click();
+    await expect.poll(label).toContain("Stop");
+    change({ recording: false, error: "No space left" });
+    await page.clock.runFor(1000);
+    await expect.poll(read).toMatchObject({ status: "Recording ended early: No space left" });
+  });
+});
+
+it("records for the time that the menu names, when it is one", async () => {
+  const { page, asked, button, label } = await openRecorder();
+  const start = async (unit: string, value: string) => {
+    await page.locator("#videoRecordingOptionsButton").click();
+    await page.locator("#videoDurationLimitUnit").selectOption(unit);
+    await page.locator("#videoDurationLimitInput").fill(value);
+    await page.locator("#videoDurationLimitInput").press("Enter");
+  };
+  for (const [unit, value] of [
+    ["3600", "169"],
+    ["1", "1.5"],
+    ["1", ""],
+  ] as const) {
+    await start(unit, value);
+    await page.keyboard.press("Escape");
+  }
+  expect(asked("startVideoRecording")).toEqual([]);
+  for (const [unit, value] of [
+    ["3600", "168"],
+    ["60", "10080"],
+    ["1", "90"],
+  ] as const) {
+    await start(unit, value);
+    await expect.poll(label).toContain("Stop Recording (00:00 / ");
+    await button.click();
+    await expect.poll(label).toBe("Record Video");
+  }
+  const limits = asked("startVideoRecording").map(
+    (options) => (options as VideoRecordingStartOptions).maxDurationSeconds,
+  );
+  expect(limits).toEqual([604_800, 604_800, 90]);
+});

@@ -1,0 +1,68 @@
+import { afterAll, expect, it } from "vitest";
+import { capture, openMicroscopePage } from "./microscope-page.ts";
+import { closeBrowser } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+const captures = [capture("old", "L2/A")];
+const found = {
+  sessionPath: "/found",
+  capturesCount: 2,
+  captures: [capture("a", "L2/A"), capture("b", "L2/A")],
+};
+
+it("offers a session's folder and its end only while there is one", async () => {
+  const { page, cards, asked } = await openMicroscopePage({
+    captures,
+    answers: { startNewSession: { sessionPath: "", capturesCount: 0, captures: [] } },
+  });
+  const buttons = ["Open Existing Session", "Open Session Folder", "Close Session"];
+  const shown = async () => {
+    const visible = await Promise.all(
+      buttons.map((name) => page.getByRole("button", { name, exact: true }).isVisible()),
+    );
+    return buttons.filter((_, index) => visible[index]);
+  };
+  expect(await shown()).toEqual(buttons.slice(1));
+  await page.locator("#closeSessionButton").click();
+  await expect.poll(shown).toEqual(buttons.slice(0, 1));
+  expect(await cards()).toEqual([]);
+  expect(asked("showConfirmDialog")).toHaveLength(1);
+});
+
+it("loads a folder behind an overlay that late news does not bring back", async () => {
+  let finish = (_: unknown) => {};
+  const openExistingSessionFolder = () =>
+    new Promise((resolve) => {
+      finish = resolve;
+    });
+  const { page, emit, cards, read } = await openMicroscopePage({ answers: { openExistingSessionFolder } });
+  const message = page.locator("#sessionLoadMessage");
+  const news = { sessionPath: "/found", processed: 1, total: 2, loaded: 1, fileName: "a.jpeg" };
+  await page.locator("#openExistingSessionButton").click();
+  await expect.poll(() => message.innerText()).toBe("Preparing images...");
+  await emit("onSessionLoadProgress", { ...news, stage: "loading" });
+  expect(await message.innerText()).toBe("Reading 1 of 2 pictures... a.jpeg");
+  finish(found);
+  await message.waitFor({ state: "hidden" });
+  await emit("onSessionLoadProgress", { ...news, stage: "completed" });
+  expect(await message.isHidden()).toBe(true);
+  expect(await cards()).toEqual(["b.jpeg", "a.jpeg"]);
+  expect(await read()).toMatchObject({ status: "Loaded 2 pictures from the selected session folder." });
+});
+
+it.each([
+  ["holds no pictures", { ...found, invalidReason: "no-capture-images" }, /^No compatible session pictures/],
+  ["cannot be read", new Error("Permission denied"), /^Permission denied$/],
+])("keeps the screen when the folder %s", async (_, answer, status) => {
+  const openExistingSessionFolder = () => {
+    if (answer instanceof Error) throw answer;
+    return answer;
+  };
+  const { page, read, asked } = await openMicroscopePage({ answers: { openExistingSessionFolder } });
+  await page.locator("#openExistingSessionButton").click();
+  await expect.poll(read).toMatchObject({ status: expect.stringMatching(status) });
+  expect(asked("showWarningDialog")).toHaveLength(1);
+  await page.locator("#sessionLoadOverlay").waitFor({ state: "hidden" });
+  expect(await page.locator("#openExistingSessionButton").isVisible()).toBe(true);
+});

@@ -2,9 +2,10 @@ import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import sharp from "sharp";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type CaptureFixture, openCaptureFixture } from "../../../test/capture-fixture.ts";
 import type { CaptureRequest } from "../../shared/contract/index.ts";
+import { isEncodedFrame } from "./capture-frame.ts";
 import { readExifCaptureMetadata } from "./exif-utils.ts";
 import { readScientificVideoMetadata } from "./scientific-video-metadata.ts";
 
@@ -44,6 +45,28 @@ test("a photo lies in its session folder with its metadata inside", async () => 
     sessionPath: capture.sessionPath,
     captures: [capture],
   });
+});
+
+test("a camera that sends JPEG is saved as it sent it, unless the picture is mirrored", async () => {
+  const jpegFixture = openCaptureFixture("640x480@30 MJPG");
+  const { service, settings } = jpegFixture;
+  try {
+    await jpegFixture.openCamera();
+    const { photos, jobs } = service.capture;
+    const run = vi.spyOn(jobs, "runCaptureJob");
+    await expect.poll(() => service.native.cameraGrabEncodedFrame!(0).result, { timeout: 10_000 }).toBe(0);
+    const photo = await photos.capturePhoto(request);
+    settings.update({ cameraMirroring: { "vid_f00d&pid_1000": { horizontal: true, vertical: false } } });
+    const mirrored = await photos.capturePhoto(request);
+    const kept = run.mock.calls.map(([{ candidates }]) =>
+      candidates.some(({ frame }) => isEncodedFrame(frame)),
+    );
+    expect(kept).toEqual([true, false]);
+    for (const { path } of [photo, mirrored])
+      expect((await sharp(path).stats()).channels[0]!.mean).toBeGreaterThan(50);
+  } finally {
+    await jpegFixture.close();
+  }
 });
 
 test("a take plays, carries its context, and is finished before its camera goes", async () => {

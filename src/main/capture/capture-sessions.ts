@@ -57,8 +57,11 @@ export class CaptureSessions {
   }
 
   rememberSessionFolder(sessionPath: string): void {
+    const { settingsStore } = this.#camera;
     const lastSessionFolderPath = sessionPath.trim();
-    if (lastSessionFolderPath) this.#camera.settingsStore?.update({ lastSessionFolderPath });
+    // Every photo comes by here, and a write of the settings waits for the disk.
+    if (lastSessionFolderPath && settingsStore?.get().lastSessionFolderPath !== lastSessionFolderPath)
+      settingsStore?.update({ lastSessionFolderPath });
   }
 
   async openSessionFolder(): Promise<OpenSessionFolderResult> {

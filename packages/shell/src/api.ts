@@ -18,7 +18,7 @@ export interface ShellOptions {
    * a scheme of our own. The shell translates every address, and no listener stands behind this one.
    */
   browserOrigin: string;
-  /** The picture of windows and dialogs, a PNG. */
+  /** The picture of the dialogs, a PNG; a page brings its own. */
   icon?: string;
 }
 
@@ -30,7 +30,7 @@ export interface Cancellable {
 
 export interface ProcessGone {
   /** "browser" is the whole browser; the shell starts it again only when a window is opened or loaded. */
-  type: "browser" | "gpu" | "utility" | "page";
+  type: "browser" | "gpu" | "utility";
   reason: GoneReason;
   exitCode: number | null;
   serviceName: string | null;
@@ -42,10 +42,6 @@ export type GoneReason = "clean-exit" | "abnormal-exit" | "killed" | "crashed" |
 export interface ShellEvents {
   /** Somebody started the program again; its command line, and the folder it was started in. */
   "second-instance": [commandLine: string[], workingFolder: string];
-  /** The system hands over an address of the program's scheme. Cancelling stops the default handling. */
-  "open-address": [event: Cancellable, address: string];
-  /** The user called the program up again (macOS: a click in the dock). */
-  activate: [];
   "before-quit": [event: Cancellable];
   /** The last window has closed. The program goes on until somebody calls `quit`. */
   "all-windows-closed": [];

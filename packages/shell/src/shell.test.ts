@@ -180,3 +180,27 @@ test("after the browser was killed, a window comes back or counts as closed", as
   expect(recovered.closed).toBe(false);
   expect(await evaluate(recovered, "document.title")).toBe("Test");
 });
+
+test("a page without a window works, and the program's own page may read the fonts", async () => {
+  await using own = await startTestShell();
+  const window = own.shell.openWindow({ width: 900, height: 600, permissions: ["local-fonts"] });
+  await window.load(PAGE);
+  const state = `navigator.permissions.query({ name: "NAME" }).then(({ state }) => state)`;
+  expect(await evaluate(window, state.replace("NAME", "local-fonts"))).toBe("granted");
+  expect(await evaluate(window, state.replace("NAME", "camera"))).toBe("denied");
+
+  const hidden = own.shell.openWindow({ width: 900, height: 600, hidden: true });
+  await hidden.load(PAGE);
+  expect(await evaluate(hidden, "document.title")).toBe("Test");
+  hidden.close();
+  await once(hidden, "closed");
+});
+
+test("the loss of the graphics process is told, and the page goes on", async () => {
+  const window = await running.openPage();
+  const told = once(running.shell, "process-gone");
+  const { processInfo } = await running.shell.browser!.send("SystemInfo.getProcessInfo");
+  process.kill(processInfo.find(({ type }) => type === "GPU")!.id, "SIGSEGV");
+  expect((await told)[0]).toMatchObject({ type: "gpu", reason: "crashed", exitCode: 11 });
+  expect(await evaluate(window, "1")).toBe(1);
+});

@@ -8,6 +8,7 @@ import type {
   GoneReason,
   GraphicsFacts,
   PageContents,
+  ProcessGone,
   RequestHandler,
   Sender,
   ServiceOptions,
@@ -36,6 +37,7 @@ import { Requests } from "./requests.ts";
 import { Service } from "./service.ts";
 import { BrowserWindow } from "./window.ts";
 
+const PULSE_MS = 10_000;
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
 interface Running {
@@ -54,6 +56,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   readonly dialogs: ShellDialogs;
   readonly openExternal = openExternal;
   readonly openPath = openPath;
+  readonly #icon: string | undefined;
   readonly #addresses: Addresses;
   readonly #requests = new Requests();
   readonly #windows = new Set<BrowserWindow>();
@@ -61,6 +64,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   readonly #dialogWindows = new Set<BrowserWindow>();
   readonly #services = new Set<Service>();
   #running: Running | null = null;
+  #pulse: NodeJS.Timeout | undefined;
   #releaseInstance: (() => void) | null = null;
   #stopping: Promise<void> | null = null;
 
@@ -68,6 +72,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     super();
     this.name = options.name;
     this.version = options.version;
+    this.#icon = options.icon;
     this.folders = findFolders(options.name.toLowerCase(), options.applicationFolder);
     this.installed = existsSync(join(this.folders.resources, "installed"));
     this.#addresses = new Addresses(options.origin, options.browserOrigin);
@@ -117,6 +122,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       {
         started: (browser) => this.network.attach(browser),
         ended: ({ code, signal }) => this.#browserEnded(code, signal),
+        gpuGone: (exitCode) => this.#tellGone("gpu", "crashed", exitCode, null),
         pageCrashed: (targetId, status, code) => this.#pageCrashed(targetId, status, code),
       },
     );
@@ -126,6 +132,12 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       !this.everyWindow().some(({ contents }) => contents.topFrameId === frameId);
     this.#running = { host, ports };
     for (const signal of SIGNALS) process.on(signal, this.#onSignal);
+    let last = Date.now();
+    this.#pulse = setInterval(() => {
+      // No timer runs while the computer sleeps.
+      if (Date.now() - last > 3 * PULSE_MS) this.emit("resume");
+      last = Date.now();
+    }, PULSE_MS).unref();
   }
 
   openWindow(options: WindowOptions): ShellWindow {
@@ -156,8 +168,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     service.once("exit", (code) => {
       this.#services.delete(service);
       const reason = code === null ? "killed" : exitReason(code);
-      const name = options.name ?? null;
-      this.emit("process-gone", { type: "utility", reason, exitCode: code, serviceName: name, name });
+      this.#tellGone("utility", reason, code, options.name ?? null);
     });
     return service;
   }
@@ -198,6 +209,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     for (const window of this.everyWindow()) window.destroy();
     for (const service of this.#services) service.kill();
     for (const signal of SIGNALS) process.off(signal, this.#onSignal);
+    clearInterval(this.#pulse);
     this.#running?.ports.stop();
     await this.#running?.host.stop();
     if (this.#releaseInstance) process.off("exit", this.#releaseInstance);
@@ -231,8 +243,9 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       return null;
     }
     const bridge = await readFile(join(this.folders.application, "dist/page/dialog.js"), "utf8");
+    const icon = this.#icon ? `data:image/png;base64,${await readFile(this.#icon, "base64")}` : "";
     const title = (question.kind === "message" ? question.box.title : question.picker.title) ?? this.name;
-    return askInWindow(question, title, words, (size, requests) => {
+    return askInWindow({ question, title, icon, words }, (size, requests) => {
       const window = this.#createWindow({ ...size, title, bridge, background: "#272727" }, requests);
       const bringBack = () => window.focus();
       parent?.on("focus", bringBack);
@@ -245,12 +258,19 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     });
   }
 
+  #tellGone(
+    type: ProcessGone["type"],
+    reason: GoneReason,
+    exitCode: number | null,
+    name: string | null,
+  ): void {
+    this.emit("process-gone", { type, reason, exitCode, serviceName: name, name });
+  }
+
   #browserEnded(code: number | null, signal: NodeJS.Signals | null): void {
     if (this.#stopping !== null) return;
     const reason = signal ? signalReason(signal) : exitReason(code);
-    if (reason !== "clean-exit") {
-      this.emit("process-gone", { type: "browser", reason, exitCode: code, serviceName: null, name: null });
-    }
+    if (reason !== "clean-exit") this.#tellGone("browser", reason, code, null);
     for (const window of this.everyWindow()) window.lost(reason, code);
   }
 

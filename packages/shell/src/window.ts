@@ -142,7 +142,14 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 
   async #open(): Promise<ProtocolSession> {
-    const { width, height, background = "#ffffff", title = "", hidden = false } = this.#options;
+    const {
+      width,
+      height,
+      background = "#ffffff",
+      title = "",
+      hidden = false,
+      permissions = [],
+    } = this.#options;
     const ground = `<title>${title}</title><style>html{background:${background}}</style>`;
     const { session, targetId } = await this.#host.openPage({
       width,
@@ -163,6 +170,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     session.once("detached", (lost) => {
       if (!lost) this.#end();
     });
+    for (const name of permissions) {
+      const origin = this.#parts.addresses.browsers;
+      this.#host.browser?.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin });
+    }
     const ready = Promise.all([
       this.contents.attach(session, targetId, this.#options.bridge),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),

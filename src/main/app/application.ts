@@ -33,10 +33,6 @@ export async function startApplication(shell: Shell): Promise<void> {
     if (type === "gpu") log.warn("GPU process gone", details);
     if (type === "browser") log.error("Browser process gone", details);
   });
-  shell.on("activate", () => {
-    log.info("App event: activate");
-    if (!shell.windows.length) void boot(shell, shutdown);
-  });
 
   try {
     await shell.start();

@@ -21,6 +21,7 @@ export interface PageWishes {
 export interface HostEvents {
   started(browser: ProtocolSession): void;
   ended(how: { code: number | null; signal: NodeJS.Signals | null }): void;
+  gpuGone(code: number): void;
   /** A page's process ended: "crashed", "killed", "oom" and their like. */
   pageCrashed(targetId: string, status: string, code: number): void;
 }
@@ -82,11 +83,8 @@ export class BrowserHost {
   }
 
   #start(wishes: PageWishes): BrowserProcess {
-    const process = new BrowserProcess(this.#options, {
-      address: wishes.ground,
-      width: wishes.width,
-      height: wishes.height,
-    });
+    const first = { address: wishes.ground, width: wishes.width, height: wishes.height };
+    const process = new BrowserProcess(this.#options, first, (code) => this.#events.gpuGone(code));
     this.#process = process;
     const { browser } = process.connection;
     browser.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {

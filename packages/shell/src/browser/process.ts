@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
 import { BrowserConnection } from "./connection.ts";
 
@@ -102,7 +103,7 @@ export class BrowserProcess {
   /** Resolves when the process has ended, however it did. */
   readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
 
-  constructor(options: BrowserOptions, first: FirstWindow) {
+  constructor(options: BrowserOptions, first: FirstWindow, onGpuGone: (exitCode: number) => void) {
     prepareProfile(options.profile);
     const switches = [
       ...SWITCHES,
@@ -119,13 +120,18 @@ export class BrowserProcess {
     if (process.getuid?.() === 0) switches.push("--no-sandbox", "--test-type");
 
     this.#child = spawn(options.executable, switches, {
-      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // Ctrl+C in a terminal is for the program, which then ends the browser in its own order.
       detached: process.platform !== "win32",
     });
     this.ended = new Promise((resolve) => {
       this.#child.once("exit", (code, signal) => resolve({ code, signal }));
       this.#child.once("error", () => resolve({ code: null, signal: null }));
+    });
+    createInterface(this.#child.stderr!).on("line", (line) => {
+      // The protocol has no word for it, and the browser starts another one by itself.
+      const code = /GPU process exited unexpectedly: exit_code=(\d+)/.exec(line)?.[1];
+      if (code) onGpuGone(Number(code));
     });
     this.connection = new BrowserConnection(
       this.#child.stdio[3] as Writable,

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { Answer, FileQuestion, Question, Words } from "../page/dialog/questions.ts";
+import type { Answer, Asked, FileQuestion, Question } from "../page/dialog/questions.ts";
 import { Requests } from "../requests.ts";
 import type { BrowserWindow } from "../window.ts";
 import { isFolder, makeFolder, startFolder, viewFolder, withExtension } from "./folder-view.ts";
@@ -10,15 +10,14 @@ const PICKER_SIZE = { width: 760, height: 560 };
 
 /** Shows a question in a window of its own. Closing the window is an answer too. */
 export async function askInWindow(
-  question: Question,
-  title: string,
-  words: Words,
+  asked: Asked,
   createWindow: (size: { width: number; height: number }, requests: Requests) => BrowserWindow,
 ): Promise<Answer> {
+  const { question } = asked;
   const requests = new Requests();
   const window = createWindow(question.kind === "message" ? MESSAGE_SIZE : PICKER_SIZE, requests);
   let answered: Answer = null;
-  requests.handle("question", () => ({ question, title, words }));
+  requests.handle("question", () => asked);
   requests.listen("answer", (_sender, answer) => {
     answered = answer as Answer;
     window.destroy();

@@ -2,17 +2,14 @@
 import { connectToMain } from "../index.ts";
 import { el } from "./element.ts";
 import { showFilePicker } from "./file-picker.ts";
-import type { Question, Words } from "./questions.ts";
+import type { Asked, Question } from "./questions.ts";
 import { STYLE } from "./style.ts";
 
 const main = connectToMain();
 
 addEventListener("DOMContentLoaded", async () => {
-  const { question, title, words } = (await main.invoke("question")) as {
-    question: Question;
-    title: string;
-    words: Words;
-  };
+  const { question, title, icon, words } = (await main.invoke("question")) as Asked;
+  document.head.append(el("link", { rel: "icon", href: icon || "data:," }));
   document.title = title;
   const answer = (value: number | string | null) => main.send("answer", value);
   addEventListener("keydown", (event) => {

@@ -25,6 +25,15 @@ export type Question =
   | { kind: "message"; box: MessageQuestion }
   | { kind: "open-file" | "open-folder" | "save-file"; picker: FileQuestion };
 
+/** All that a dialog's page is told. */
+export interface Asked {
+  question: Question;
+  title: string;
+  /** A data address, or nothing. */
+  icon: string;
+  words: Words;
+}
+
 /** The index of a button, a path, or null for a question that was closed. */
 export type Answer = number | string | null;
 

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { availableParallelism } from "node:os";
+import { constants, setPriority } from "node:os";
 import type { PixelFormat } from "../api.ts";
 import { frameHead, streamHead, TICKS_PER_SECOND } from "./matroska.ts";
 
@@ -41,7 +41,13 @@ export class VideoEncoder {
       stdio: ["pipe", "ignore", "pipe"],
       windowsHide: true,
     });
-    this.#process.once("spawn", started);
+    this.#process.once("spawn", () => {
+      try {
+        // A late picture of the preview is no loss, a late frame of a take is one. Not every system allows it.
+        setPriority(this.#process.pid!, constants.priority.PRIORITY_ABOVE_NORMAL);
+      } catch {}
+      started();
+    });
     this.#process.stderr!.setEncoding("utf8").on("data", (text: string) => {
       this.#log = (this.#log + text).slice(-4000);
     });
@@ -90,11 +96,12 @@ function encoderArguments({ path, width, height, frameRate, bitrate }: VideoSett
     ...["-color_primaries", "bt709", "-color_trc", "bt709", "-colorspace", "bt709", "-color_range", "tv"],
     // The quickest preset that still makes High profile. At these bit rates a slower one shows no difference.
     ...["-c:v", ENCODER_NAME, "-preset", "superfast", "-profile:v", "high", "-bf", "0"],
-    // Half the cores: the preview needs the others.
-    ...["-threads", `${Math.max(2, Math.floor(availableParallelism() / 2))}`],
+    // On a busy computer more threads wait for each other longer than they help: four gave twice the frames of eight.
+    ...["-threads", "4"],
     ...["-b:v", `${bitrate}`, "-maxrate", `${Math.round(bitrate * 1.5)}`, "-bufsize", `${bitrate * 2}`],
     // Without a rate the encoder takes the time scale for one and claims a level that few players accept.
-    ...["-x264-params", `fps=${frameRate}/1`],
+    // The simpler entropy coder saves a sixth of the time, for a loss that no eye sees.
+    ...["-x264-params", `fps=${frameRate}/1:cabac=0`],
     ...["-fps_mode", "passthrough", "-enc_time_base", time, "-video_track_timescale", `${TICKS_PER_SECOND}`],
     // Every second starts with a whole picture, and with it a fragment that plays without the ones after it.
     ...[

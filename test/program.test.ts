@@ -1,5 +1,8 @@
 import { execFile, execFileSync } from "node:child_process";
-import { existsSync, readdirSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -8,11 +11,20 @@ import { BRIDGE_MEMBERS } from "../src/shared/contract/index.ts";
 import { MAIN, type Program, startProgram } from "./program.ts";
 
 const run = promisify(execFile);
+const MANIFEST = `<updates>
+  <release version="9.1.0"><notes lang="en">Finer pictures</notes></release>
+</updates>`;
+const releases = createServer((_request, response) => response.end(MANIFEST));
 let program: Program;
 beforeAll(async () => {
-  program = await startProgram();
+  await once(releases.listen(0, "127.0.0.1"), "listening");
+  const { port } = releases.address() as AddressInfo;
+  program = await startProgram({ env: { ORBELLE_UPDATES_XML_URL: `http://127.0.0.1:${port}` } });
 });
-afterAll(() => program?.stop(), 20_000);
+afterAll(async () => {
+  await program?.stop();
+  releases.close();
+}, 20_000);
 
 test("every request that the page can make is answered with an envelope", async () => {
   const ending = ["quitApp", "restartApp", "saveLocalConfig"];
@@ -29,8 +41,35 @@ test("every request that the page can make is answered with an envelope", async 
       ({ ok, error }: { ok: boolean; error?: string }) => ok === true || (ok === false && Boolean(error)),
     );
   }
-  expect(answers.getPendingUpdate).toEqual({ ok: true, data: null });
   expect(answers.createSubmission).toMatchObject({ ok: false, details: { code: "NOT_AVAILABLE" } });
+});
+
+test("a newer release is offered until the user skips it", async () => {
+  const ask = () => program.page.evaluate(() => OrbelleDesktopAPI.getPendingUpdate());
+  await vi.waitFor(async () =>
+    expect(await ask()).toMatchObject({
+      data: { latestVersion: "9.1.0", releases: [{ version: "9.1.0", notes: "Finer pictures" }] },
+    }),
+  );
+  const skip = { action: "skip", version: "9.1.0" } as const;
+  await program.page.evaluate((request) => OrbelleDesktopAPI.updateAction(request), skip);
+  expect(await ask()).toEqual({ ok: true, data: null });
+  expect(readFileSync(join(program.userData, "settings.json"), "utf8")).toContain(
+    '"updateSkipVersion": "9.1.0"',
+  );
+});
+
+test("the support report lies where the user wants it and names no folder of theirs", async () => {
+  const path = join(program.home, "report.json");
+  program.answer({ paths: [path] });
+  const answer = await program.page.evaluate(() => OrbelleDesktopAPI.exportDiagnostics());
+  expect(answer).toEqual({ ok: true, data: { cancelled: false, filePath: path } });
+  const report = readFileSync(path, "utf8");
+  expect(JSON.parse(report)).toMatchObject({
+    application: { localMode: false },
+    disk: { session: { reason: "no-session" } },
+  });
+  expect(report).not.toContain(program.home);
 });
 
 test("a frame inside the page is refused", async () => {
@@ -98,14 +137,21 @@ test("a killed browser is started again, and no capture is lost", async () => {
   expect(existsSync(photo.data!.path)).toBe(true);
 }, 40_000);
 
-test("closing asks about captures; an exit leaves no process and no lock", async () => {
+test("closing asks about captures; a restart leaves nothing of the first run", async () => {
   program.answer({ button: 3 });
   program.process.kill("SIGTERM");
   await vi.waitFor(() => expect(program.log()).toContain("App event: before-quit"));
   expect(program.process.exitCode).toBeNull();
+
   program.answer({ button: 2 });
-  await (await program.findPage()).evaluate(() => OrbelleDesktopAPI.quitApp());
+  await (await program.findPage()).evaluate(() => OrbelleDesktopAPI.restartApp());
   expect(await program.ended).toBe(0);
-  expect(readdirSync(program.userData)).not.toContain("instance.sock");
+  const pids = () =>
+    [...program.log().matchAll(/Boot: starting {"pid":(\d+)/g)].map(([, pid]) => Number(pid));
+  await vi.waitFor(() => expect(pids()).toHaveLength(2), 10_000);
+  const [, second] = pids();
+  process.kill(second!, "SIGTERM");
+  await vi.waitFor(() => expect(() => process.kill(second!, 0)).toThrow(), 15_000);
   expect(() => execFileSync("pgrep", ["-f", program.home])).toThrow();
-});
+  expect(readdirSync(program.userData)).not.toContain("instance.sock");
+}, 40_000);

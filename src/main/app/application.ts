@@ -3,6 +3,7 @@ import { MissingBrowserError, type Shell } from "@vistrel/shell";
 import { APP_NAMESPACE_CLOUD, APP_NAMESPACE_LOCAL } from "../../shared/constants.ts";
 import { loadAppConfig } from "../foundation/app-config.ts";
 import { createLogger, describeError, logUnder } from "../foundation/app-logger.ts";
+import { fetchThrough } from "../foundation/network.ts";
 import { captureSentryException, initializeSentry } from "../foundation/sentry-service.ts";
 import { boot } from "./boot.ts";
 import { Shutdown } from "./shutdown.ts";
@@ -42,6 +43,7 @@ export async function startApplication(shell: Shell): Promise<void> {
     await shell.dialogs.error(shell.name, error.message);
     shell.exit(1);
   }
+  fetchThrough(shell.network);
   await boot(shell, shutdown);
 }
 

@@ -31,7 +31,7 @@ export function createSplashWindow(shell: Shell): ShellWindow {
   );
   splash.load(DATA_TEXT_HTML_UTF8_PREFIX + encodeURIComponent(page)).catch((error: Error) => {
     // Boot may be faster than its own splash.
-    if (!splash.closed) log.warn("Splash load failed", { error: error.message });
+    if (sharedState.splashWindow === splash) log.warn("Splash load failed", { error: error.message });
   });
   return splash;
 }

@@ -44,7 +44,7 @@ function drawPhotoViewer() {
   if (!image || !context) return;
   resizePhotoViewerCanvas();
   const { dpr, offsetX, offsetY } = photoViewerState;
-  context.resetTransform();
+  context.reset();
   context.fillStyle = GROUND;
   context.fillRect(0, 0, context.canvas.width, context.canvas.height);
   context.scale(dpr, dpr);

@@ -44,7 +44,8 @@ export class CameraCaptures implements CaptureShutdown {
     this.video.stopVideoRecordingForCameraShutdown();
   }
 
-  dispose(): Promise<void> {
-    return this.jobs.dispose();
+  /** Measurements drawn just before the end still reach their photo. */
+  async dispose(): Promise<void> {
+    await Promise.all([this.jobs.dispose(), this.sessions.current.changesMade()]);
   }
 }

@@ -29,6 +29,11 @@ export class CaptureSession {
     return change;
   }
 
+  /** Resolves when every change that was asked for so far has been made. */
+  async changesMade(): Promise<void> {
+    await this.#lastChange;
+  }
+
   add(capture: CaptureRecord): void {
     // The folder may have been read again since the file was written, and have given the record already.
     this.replace(capture);

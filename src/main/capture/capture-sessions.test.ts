@@ -4,6 +4,7 @@ import { encodeJpegFromBgra, imageCodec } from "@quillon/framekit";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type FakeCamera, fakeCamera } from "../../../test/fake-camera.ts";
 import type { CaptureMetadata, CaptureRecord } from "../../shared/contract/index.ts";
+import { CameraCaptures } from "./camera-captures.ts";
 import { CaptureMeasurements } from "./capture-measurements.ts";
 import { CaptureSessions } from "./capture-sessions.ts";
 import { injectExifIntoJpeg, readExifCaptureMetadata } from "./exif-utils.ts";
@@ -191,6 +192,16 @@ test("measurements travel with the photo and come back with its folder", async (
   await expect(measurements.saveCaptureMeasurements({ measurements: [] })).rejects.toThrow(
     "Capture not found",
   );
+});
+
+test("the end waits until the last measurements are in the photo", async () => {
+  const path = put("L2_A_1.jpeg", { finger: "L2" });
+  const captures = new CameraCaptures(camera);
+  await captures.sessions.openExistingSessionFolder();
+  const lists = [1, 2, 3].map((count) => Array<typeof line>(count).fill(line));
+  for (const list of lists) void captures.measurements.saveCaptureMeasurements({ path, measurements: list });
+  await captures.dispose();
+  expect(readExifCaptureMetadata(fs.readFileSync(path)).measurements).toEqual(lists.at(-1));
 });
 
 test("measurements of other files stay in the record", async () => {

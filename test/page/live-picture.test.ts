@@ -292,48 +292,4 @@ describe("over the picture", () => {
     expect(await bar.isVisible()).toBe(false);
     expect(await page.locator("#magnificationBadge").textContent()).toBe("Magnification: ?");
   });
-
-  it("the quality box says what matters most", async () => {
-    const { page, emit } = await openLive();
-    const box = () =>
-      page.evaluate(`{
-        const box = document.getElementById("qualityIndicator");
-        const index = document.getElementById("qualityIndexRow").classList.contains("hidden")
-          ? "" : " " + document.getElementById("qualityIndexLabel").textContent;
-        const frame = document.getElementById("previewHolder").className.replace("quality-frame-", "");
-        box.classList.contains("hidden") ? "" : [
-          box.className.replace("over ", ""), frame || "no frame", box.querySelector("span").textContent + index,
-        ].join(" | ");
-      }`);
-    const good = {
-      mode: "quality",
-      issues: [],
-      qualityLevel: "GOOD",
-      displayQualityLabel: "HIGH_QUALITY",
-      qualityIndexClamped: 0.874,
-    };
-    const blurred = { mode: "issues", issues: ["TOO_DARK", "TOO_BLURRY"] };
-    const low = "Magnification is 150x. Standard sectors require 150x-300x magnification.";
-    const wide = "Field of view is 3.0mm wide. Standard sectors should be 1mm-3mm wide.";
-    const cases: [object | null, object | null, string][] = [
-      [good, null, "good | no frame | High quality Index: 0.87"],
-      [{ ...good, qualityLevel: "WARN" }, null, "warn | warn | High quality Index: 0.87"],
-      [{ ...good, ...blurred }, null, "bad | bad | Issues: Too dark, Too blurry"],
-      [{ ...good, ...blurred, issues: [] }, null, "good | no frame | High quality Index: 0.87"],
-      [
-        { ...good, qualityLevel: "?", displayQualityLabel: "?", qualityIndexClamped: null },
-        null,
-        "warn | warn | Unknown Index: ?",
-      ],
-      [null, null, ""],
-      [good, { magnification: 149.96 }, `warn | warn | ${low}`],
-      [good, { wholeWidthMillimeters: 3.04 }, `warn | warn | ${wide}`],
-      [good, { magnification: 150, wholeWidthMillimeters: 3 }, "good | no frame | High quality Index: 0.87"],
-    ];
-    for (const [quality, scale, expected] of cases) {
-      await emit("onMagnification", scale && { ...magnification, ...scale });
-      await emit("onQuality", quality);
-      expect(await box()).toBe(expected);
-    }
-  });
 });

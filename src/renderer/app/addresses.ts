@@ -1,7 +1,36 @@
-/**
- * Where the page loads a file of the session, of the calibrations or of the temporary folder from. Relative,
- * because the browser knows the program's own scheme by another name.
- */
+// Where the page loads pictures from that the main process fetches for it. The addresses are relative, because the
+// browser knows the program's own scheme by another name.
+import { LOCAL_WEB_HOST } from "../../shared/constants.ts";
+
+/** A file of the session, of the calibrations or of the temporary folder. */
 export function fileUrlFromPath(path: string): string {
   return `/_file_?path=${encodeURIComponent(path)}`;
+}
+
+export function avatarUrlFromRemote(address: string): string {
+  return `/_avatar_?url=${encodeURIComponent(address)}`;
+}
+
+/** An image of a submission. Those of the local stack keep their address, which is served on this computer. */
+export function imageUrlFromRemote(address: string): string {
+  const host = URL.canParse(address) ? new URL(address).hostname : "";
+  if (host === LOCAL_WEB_HOST || host === "127.0.0.1") return address;
+  return `/_image_?url=${encodeURIComponent(address)}`;
+}
+
+/** A picture with the user's initials, for one who has no other. */
+export function fallbackAvatarDataUrl(name: string, email: string): string {
+  const initials =
+    `${name} ${email}`
+      .replace(/[^a-z0-9]/gi, "")
+      .slice(0, 2)
+      .toUpperCase() || "U";
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 72 72" width="72" height="72">
+    <linearGradient id="ground" x1="0" y1="0" x2="1" y2="1">
+      <stop stop-color="#1f4d8f"/><stop offset="1" stop-color="#0f2f57"/>
+    </linearGradient>
+    <rect width="72" height="72" rx="36" fill="url(#ground)"/>
+    <text x="36" y="45" text-anchor="middle" font-size="28" font-family="IBM Plex Sans, Segoe UI, sans-serif" fill="#e8f0ff">${initials}</text>
+  </svg>`;
+  return `data:image/svg+xml;charset=UTF-8,${encodeURIComponent(svg)}`;
 }

@@ -4,7 +4,7 @@ import { activeUiMode, state } from "../app/state.ts";
 import { reportCameraRendererDiagnostic } from "./diagnostics.ts";
 import { drawFrame } from "./drawing.ts";
 import { recordPreviewFrame } from "./statistics.ts";
-import { setCameraStatus } from "./status-line.ts";
+import { setStreamingStatus } from "./status-line.ts";
 
 const PORT_MESSAGE = "camera:preview-port";
 const PREVIEW_PORT_RECONNECT_DELAY_MS = 250;
@@ -33,7 +33,7 @@ async function showFrame(frame: PreviewFrameMessage) {
 function notePortDelivers() {
   state.previewPortHasFrames = true;
   state.lastStreamingStatus = state.lastStreamingStatus.replaceAll("ipc-event", "ipc-port");
-  if (dom.cameraStatus.textContent?.includes("ipc-event")) setCameraStatus(state.lastStreamingStatus);
+  if (dom.cameraStatus.textContent?.includes("ipc-event")) setStreamingStatus(state.lastStreamingStatus);
 }
 
 async function handlePortFrame(port: MessagePort, frame: PreviewFrameMessage | undefined) {
@@ -57,11 +57,6 @@ function schedulePreviewPortReconnect() {
   }, PREVIEW_PORT_RECONNECT_DELAY_MS);
 }
 
-function cancelReconnect() {
-  clearTimeout(previewPortReconnectTimer);
-  previewPortReconnectTimer = undefined;
-}
-
 export function attachPreviewPort(port: MessagePort) {
   state.previewPortRequestPending = false;
   if (activeUiMode !== "capture") {
@@ -70,7 +65,6 @@ export function attachPreviewPort(port: MessagePort) {
   }
   closePreviewPort();
   state.previewPort = port;
-  cancelReconnect();
   const gone = () => {
     // A late event of an older port must not tear down a newer one.
     if (state.previewPort !== port) return;
@@ -91,12 +85,12 @@ export function attachPreviewPort(port: MessagePort) {
 /** Lets the port go on purpose: no report, no new request. */
 export function closePreviewPort() {
   state.previewPortRequestPending = false;
+  clearTimeout(previewPortReconnectTimer);
+  previewPortReconnectTimer = undefined;
   const port = state.previewPort;
-  if (!port) return;
   state.previewPort = null;
   state.previewPortHasFrames = false;
-  cancelReconnect();
-  port.close();
+  port?.close();
 }
 
 export function handlePreviewPortMessage(event: MessageEvent) {

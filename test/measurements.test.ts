@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, expect, test } from "vitest";
-import { injectExifIntoJpeg, readExifCaptureMetadata } from "../src/main/capture/exif-utils.ts";
+import { injectExifIntoJpeg, readExifCaptureMetadata } from "../src/main/capture/metadata/exif-utils.ts";
 import { type Program, startProgram } from "./program.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "measured-session-"));

@@ -8,7 +8,7 @@ import type { AppConfig, LocalRuntimeInfo } from "../../shared/contract/index.ts
 import { errorMessage } from "../bridge/error-details.ts";
 import { registerIpcHandlers } from "../bridge/register.ts";
 import { CameraService } from "../camera/camera-service.ts";
-import { loadNativeStack } from "../camera/native-loader.ts";
+import { loadNativeStack } from "../camera/native/native-loader.ts";
 import { loadAppConfig } from "../foundation/app-config.ts";
 import { createLogger, describeError, getAppLogDiagnostics } from "../foundation/app-logger.ts";
 import { AppSettingsStore } from "../foundation/app-settings.ts";

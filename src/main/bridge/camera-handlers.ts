@@ -5,7 +5,7 @@ import { CDS_CONTROL_FLAG_AUTO } from "../../shared/constants.ts";
 import type { LanguageCode } from "../../shared/contract/index.ts";
 import { PREVIEW_PORT_CHANNEL, PREVIEW_PORT_REQUEST_CHANNEL } from "../../shared/contract/index.ts";
 import { sharedState } from "../app/state.ts";
-import { readExifCaptureMetadata } from "../capture/exif-utils.ts";
+import { readExifCaptureMetadata } from "../capture/metadata/exif-utils.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import type { Handlers } from "./gate.ts";

@@ -1,6 +1,6 @@
 import type { Shell, ShellWindow } from "@vistrel/shell";
 import type { AppSettings } from "../../shared/contract/settings.ts";
-import type { NativeStack } from "./native-loader.ts";
+import type { NativeStack } from "./native/native-loader.ts";
 
 export interface CameraServiceOptions {
   app: CameraApp;

@@ -16,25 +16,25 @@ import type {
 import type { EventChannel, Events } from "../../shared/contract/channels.ts";
 import { CameraCaptures } from "../capture/camera-captures.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
-import { CameraBackend } from "./camera-backend.ts";
 import { CameraEvents } from "./camera-events.ts";
-import { CameraListing } from "./camera-listing.ts";
-import { CameraSelection } from "./camera-selection.ts";
 import type { CameraApp, CameraServiceOptions, CameraSettings } from "./camera-service-options.ts";
-import { CameraStart } from "./camera-start.ts";
 import type { CaptureCamera } from "./capture-access.ts";
-import { FirstFrameDeadline } from "./first-frame-deadline.ts";
-import { FrameLoop } from "./frame-loop.ts";
-import { ImageControls } from "./image-controls.ts";
+import { ImageControls } from "./controls/image-controls.ts";
+import { SnapshotButton } from "./controls/snapshot-button.ts";
+import { CameraListing } from "./listing/camera-listing.ts";
 import { Magnification } from "./magnification.ts";
+import { CameraBackend } from "./native/camera-backend.ts";
 import { OpenCamera } from "./open-camera.ts";
-import { PreviewProducer } from "./preview-producer.ts";
-import { type PreviewPort, PreviewTransport } from "./preview-transport.ts";
-import { ProducerProgress } from "./producer-progress.ts";
+import { FrameLoop } from "./preview/frame-loop.ts";
+import { PreviewProducer } from "./preview/preview-producer.ts";
+import { type PreviewPort, PreviewTransport } from "./preview/preview-transport.ts";
+import { ProducerProgress } from "./preview/producer-progress.ts";
 import { QualityAssessment } from "./quality-assessment.ts";
 import { readRendererDiagnostic } from "./renderer-diagnostic.ts";
-import { SnapshotButton } from "./snapshot-button.ts";
-import { VendorIntegrations } from "./vendor-integrations.ts";
+import { CameraSelection } from "./selection/camera-selection.ts";
+import { CameraStart } from "./selection/camera-start.ts";
+import { FirstFrameDeadline } from "./selection/first-frame-deadline.ts";
+import { VendorIntegrations } from "./vendor/vendor-integrations.ts";
 
 const log = createLogger("camera-service");
 

@@ -5,9 +5,9 @@ import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type CaptureFixture, openCaptureFixture } from "../../../test/capture-fixture.ts";
 import type { CaptureRequest } from "../../shared/contract/index.ts";
-import { isEncodedFrame } from "./capture-frame.ts";
-import { readExifCaptureMetadata } from "./exif-utils.ts";
-import { readScientificVideoMetadata } from "./scientific-video-metadata.ts";
+import { readExifCaptureMetadata } from "./metadata/exif-utils.ts";
+import { isEncodedFrame } from "./photo/capture-frame.ts";
+import { readScientificVideoMetadata } from "./video/scientific-video-metadata.ts";
 
 const request: CaptureRequest = {
   finger: "L2",

@@ -1,13 +1,13 @@
 import type { CaptureCamera, CaptureShutdown } from "../camera/capture-access.ts";
-import { CandidateBurst } from "./candidate-burst.ts";
-import { CaptureFrames } from "./capture-frames.ts";
-import { CaptureJobs } from "./capture-jobs.ts";
-import { CaptureMeasurements } from "./capture-measurements.ts";
-import { CaptureSessions } from "./capture-sessions.ts";
 import { systemClock } from "./clock.ts";
-import { PhotoCapture } from "./photo-capture.ts";
-import { SaveFailureNotices } from "./save-failure-notices.ts";
-import { VideoRecording } from "./video-recording.ts";
+import { CandidateBurst } from "./photo/candidate-burst.ts";
+import { CaptureFrames } from "./photo/capture-frames.ts";
+import { PhotoCapture } from "./photo/photo-capture.ts";
+import { SaveFailureNotices } from "./save-failures/save-failure-notices.ts";
+import { CaptureMeasurements } from "./session/capture-measurements.ts";
+import { CaptureSessions } from "./session/capture-sessions.ts";
+import { VideoRecording } from "./video/video-recording.ts";
+import { CaptureJobs } from "./worker/capture-jobs.ts";
 
 /** Joins what takes photos, records videos and keeps the session of the one camera service. */
 export class CameraCaptures implements CaptureShutdown {

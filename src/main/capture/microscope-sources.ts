@@ -1,5 +1,5 @@
 import type { CameraDescriptor, CameraFormat } from "../../shared/contract/index.ts";
-import type { EncodedCaptureFrame, RawCaptureFrame } from "./capture-frame.ts";
+import type { EncodedCaptureFrame, RawCaptureFrame } from "./photo/capture-frame.ts";
 
 /** A Smart G-Scope's state at one moment. */
 export interface GScopeControlState {

@@ -1,0 +1,212 @@
+import { type CaptureLayer, resolveKnownCameraDeviceName } from "@quillon/framekit";
+import type {
+  CameraDescriptor,
+  CameraFormat,
+  CameraScanDiagnostics,
+  CameraType,
+} from "../../../shared/contract/camera.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { safeString } from "../../foundation/utils.ts";
+import { bestCameraFormat } from "../formats/camera-format-selection.ts";
+import {
+  MAX_CAMERA_FRAME_DIMENSION,
+  MAX_CAMERA_FRAME_PIXELS,
+  safeCameraFormat,
+} from "../formats/frame-size.ts";
+import type { CameraBackend } from "../native/camera-backend.ts";
+import type { OpenCamera } from "../open-camera.ts";
+import type { VendorIntegrations } from "../vendor/vendor-integrations.ts";
+import { shouldHideCameraFromApp } from "./camera-device-alias.ts";
+import { sortCameras } from "./camera-ranking.ts";
+import { emptyCameraListHint, probeLinuxVideoDevices } from "./linux-video-probe.ts";
+
+/** Calibration profiles of these units exist at 4:3 only: in another shape a picture would have no scale. */
+const CAPILLAROSCOPE_PREFERRED_RESOLUTIONS = [
+  { width: 2048, height: 1536 },
+  { width: 2000, height: 1500 },
+  { width: 3840, height: 2160, minimumFrameRate: 59 },
+];
+const LOGGED_FORMATS = 20;
+
+const log = createLogger("camera-service");
+
+/** Names a camera within one listing; positions, and so keys, change when cameras come and go. */
+export function cameraKey(camera: Partial<CameraDescriptor> | null | undefined): string {
+  if (!camera) return "";
+  const name =
+    safeString(camera.deviceId) || safeString(camera.deviceName) || safeString(camera.name) || "camera";
+  return `${name}::${camera.index}`;
+}
+
+export function bestFormat(
+  formats: readonly CameraFormat[],
+  type: CameraType = "GENERIC",
+  preferNativeYuv = false,
+): CameraFormat | undefined {
+  const preferredResolutions = type === "CAPILLAROSCOPE" ? CAPILLAROSCOPE_PREFERRED_RESOLUTIONS : [];
+  return bestCameraFormat(formats, { preferredResolutions, preferNativeYuv });
+}
+
+interface Needs {
+  readonly native: CaptureLayer;
+  readonly backend: CameraBackend;
+  readonly open: OpenCamera;
+  readonly vendor: VendorIntegrations;
+  stopCamera(): void;
+}
+
+/** Finds the cameras that the user can choose from, and the reason when there is none. */
+export class CameraListing {
+  availableCameras: CameraDescriptor[] = [];
+  lastCameraScanDiagnostics: CameraScanDiagnostics = {
+    timestampMs: 0,
+    nativeDeviceCount: 0,
+    usableCameraCount: 0,
+    skippedDevices: [],
+    linuxVideo: null,
+    hint: "",
+  };
+  readonly #camera: Needs;
+
+  constructor(camera: Needs) {
+    this.#camera = camera;
+  }
+
+  findCameraByKey(key: string): CameraDescriptor | null {
+    return this.availableCameras.find((camera) => camera.key === key) ?? null;
+  }
+
+  /** Stops the open camera first: a scan may move every device to another position. */
+  async listCameras(): Promise<CameraDescriptor[]> {
+    const { open, vendor } = this.#camera;
+    if (open.selectedCamera) this.#camera.stopCamera();
+    const operationId = open.beginCameraOperation();
+
+    let nativeDeviceCount: number;
+    try {
+      nativeDeviceCount = this.#scan();
+    } catch (error) {
+      log.warn(
+        "Native camera enumeration unavailable; Wi-Fi discovery remains available",
+        describeError(error),
+      );
+      this.#recordScan({ hint: describeError(error).message });
+      this.availableCameras = [];
+      return this.availableCameras;
+    }
+
+    const skippedDevices: CameraScanDiagnostics["skippedDevices"] = [];
+    const cameras: CameraDescriptor[] = [];
+    for (let index = 0; index < nativeDeviceCount; index += 1) {
+      try {
+        const camera = this.#describe(index);
+        if (camera) cameras.push(camera);
+      } catch (error) {
+        skippedDevices.push({ index, message: describeError(error).message });
+        log.warn(`Skipping device index ${index}`, describeError(error));
+      }
+    }
+    this.availableCameras = sortCameras(cameras);
+    vendor.recordGenericCameraScan(this.availableCameras);
+    await vendor.refreshNativeDeviceCaches();
+    open.assertCameraOperationCurrent(operationId);
+
+    const linuxVideo = probeLinuxVideoDevices();
+    const messages = skippedDevices.map(({ message }) => message);
+    const hint = linuxVideo && cameras.length === 0 ? emptyCameraListHint(linuxVideo, messages) : "";
+    this.#recordScan({
+      nativeDeviceCount,
+      usableCameraCount: cameras.length,
+      skippedDevices,
+      linuxVideo,
+      hint,
+    });
+    log.info("Camera scan completed", {
+      nativeDeviceCount,
+      usableCameraCount: cameras.length,
+      skippedDevices: skippedDevices.length,
+      hint,
+    });
+    return this.availableCameras;
+  }
+
+  #scan(): number {
+    const { native } = this.#camera;
+    const result = native.cameraInitialize();
+    if (!(Number.isFinite(result) && result >= 0)) {
+      throw new Error(`Camera backend initialization failed with code ${result}`);
+    }
+    const count = native.cameraDevicesCount();
+    if (!Number.isSafeInteger(count) || count < 0) {
+      throw new Error("Camera backend returned an invalid device count");
+    }
+    return count;
+  }
+
+  #describe(index: number): CameraDescriptor | null {
+    const { native, backend, vendor } = this.#camera;
+    const deviceId = safeString(native.cameraDeviceUniqueId(index)) || String(index);
+    const modelId = safeString(native.cameraDeviceModelId(index));
+    const reportedName = safeString(native.cameraDeviceName(index)) || modelId || `Camera ${index + 1}`;
+    const name = resolveKnownCameraDeviceName(deviceId, reportedName) || reportedName;
+    const deviceType = safeString(native.cameraDeviceType?.(index));
+    if (shouldHideCameraFromApp(backend.name, deviceType, name)) {
+      log.info("Ignoring the macOS Desk View companion camera", {
+        deviceIndex: index,
+        deviceId,
+        deviceName: name,
+        deviceType,
+      });
+      return null;
+    }
+
+    const camera: CameraDescriptor = {
+      source: "native",
+      index,
+      key: cameraKey({ deviceId, index }),
+      name,
+      deviceName: name,
+      deviceId,
+      modelId,
+      formats: this.#safeFormats(index, name),
+      type: "GENERIC",
+    };
+    camera.type = vendor.classifyCamera(camera);
+    const preferredFormat = bestFormat(camera.formats, camera.type, backend.isDirectShow);
+    return preferredFormat ? { ...camera, preferredFormat } : camera;
+  }
+
+  /** The backend opens a mode by its place in its own list, so the places keep their gaps. */
+  #safeFormats(deviceIndex: number, deviceName: string): CameraFormat[] {
+    const offered = (this.#camera.native.cameraDeviceFormats(deviceIndex) ?? []).map(
+      (format, formatIndex) => ({
+        ...format,
+        formatIndex,
+      }),
+    );
+    const rejected = offered.filter((format) => !safeCameraFormat(format));
+    if (rejected.length > 0) {
+      log.warn("Camera backend advertised unsafe or malformed formats; ignoring them", {
+        deviceIndex,
+        deviceName,
+        rejectedFormats: rejected.slice(0, LOGGED_FORMATS),
+        rejectedCount: rejected.length,
+        maximumDimension: MAX_CAMERA_FRAME_DIMENSION,
+        maximumPixels: MAX_CAMERA_FRAME_PIXELS,
+      });
+    }
+    return offered.filter((format) => !rejected.includes(format));
+  }
+
+  #recordScan(scan: Partial<CameraScanDiagnostics>): void {
+    this.lastCameraScanDiagnostics = {
+      timestampMs: Date.now(),
+      nativeDeviceCount: 0,
+      usableCameraCount: 0,
+      skippedDevices: [],
+      linuxVideo: null,
+      hint: "",
+      ...scan,
+    };
+  }
+}

@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { MICROSCOPE, Microscope, MODES, openCameraService } from "../../../../test/microscope.ts";
+
+test.each([
+  [0, 30, 33],
+  [0.5, 1, 1000],
+  [29.97, 30, 33],
+  [59.94, 60, 16],
+  [240, 120, 8],
+])("a mode of %s frames a second asks the producer for %s, %s ms apart", async (frameRate, fps, interval) => {
+  const formats = [{ ...MODES.nv12, width: 3840, height: 2160, frameRate }];
+  const microscope = new Microscope("directshow", [{ ...MICROSCOPE, formats }]);
+  const { service } = openCameraService(microscope);
+  await service.selectCamera();
+  expect(microscope.previewStarts).toHaveLength(1);
+  expect(microscope.previewStarts[0]).toEqual([
+    0,
+    3840,
+    2160,
+    fps,
+    [expect.any(Uint8Array), expect.any(Uint8Array), expect.any(Uint8Array)],
+  ]);
+  expect(service.producer.previewEmitIntervalMs).toBe(interval);
+  service.stopCamera();
+});
+
+test("slots hold decoded pictures of a JPEG camera, and frames as they are of any other", async () => {
+  const slotSize = async (format: (typeof MODES)["mjpg" | "nv12"]) => {
+    const microscope = new Microscope("directshow", [{ ...MICROSCOPE, formats: [format] }]);
+    const { service } = openCameraService(microscope);
+    await service.selectCamera();
+    const sizes = service.previewDirectViews.map(({ byteLength }) => byteLength);
+    service.stopCamera();
+    expect(service.previewDirectViews).toEqual([]);
+    return sizes;
+  };
+  expect(await slotSize(MODES.mjpg)).toEqual([3_110_400, 3_110_400, 3_110_400]);
+  expect(await slotSize(MODES.nv12)).toEqual([4_147_200, 4_147_200, 4_147_200]);
+});
+
+test("a producer that starts without taking the slots is stopped and read by copying", async () => {
+  const microscope = new Microscope("directshow", [{ ...MICROSCOPE, formats: [MODES.nv12] }]);
+  microscope.cameraPreviewIsDirect = () => false;
+  const { service } = openCameraService(microscope);
+  await service.selectCamera();
+  expect(microscope.previewStarts.map((call) => call.length)).toEqual([5, 4]);
+  expect(service.previewDirectViews).toEqual([]);
+  service.stopCamera();
+});

@@ -1,0 +1,177 @@
+import type { CaptureLayer, FrameRead } from "@quillon/framekit";
+import { createLogger } from "../../foundation/app-logger.ts";
+import {
+  MAX_CAMERA_FRAME_BYTES,
+  MAX_CAMERA_FRAME_DIMENSION,
+  MAX_CAMERA_FRAME_PIXELS,
+  safeCameraFrameBytes,
+} from "../formats/frame-size.ts";
+import type { CameraBackend } from "../native/camera-backend.ts";
+import type { OpenCamera } from "../open-camera.ts";
+
+const DEFAULT_FPS = 30;
+const DIRECT_FORMATS = ["bgra", "nv12", "yuy2", "uyvy", "mjpeg"];
+const DIRECT_SLOTS = 3;
+const RESULT_UNSAFE_SIZE = -11;
+const RESULT_NOT_STARTED = -13;
+
+const log = createLogger("camera-service");
+
+function firstSide(candidates: (number | undefined)[]): number {
+  return candidates.map((value) => Math.trunc(Number(value))).find((value) => value > 0) ?? 1;
+}
+
+interface Needs {
+  readonly native: CaptureLayer;
+  readonly backend: CameraBackend;
+  readonly open: OpenCamera;
+}
+
+/** Has the capture layer prepare the open camera's frames for the page, and reads the newest one. */
+export class PreviewProducer {
+  previewTargetFps = DEFAULT_FPS;
+  /** Paces what is not paced by a producer. */
+  previewEmitIntervalMs = Math.floor(1000 / DEFAULT_FPS);
+  /** The three buffers lent to a direct producer, else empty. */
+  previewDirectViews: Uint8Array[] = [];
+  lastPreviewSequence = 0;
+  /** A held frame keeps pointing into one of the two while the next is read into the other. */
+  #readBuffers: Uint8Array[] = [];
+  #readBufferIndex = 0;
+  readonly #camera: Needs;
+
+  constructor(camera: Needs) {
+    this.#camera = camera;
+  }
+
+  forgetCamera(): void {
+    this.previewDirectViews = [];
+    this.lastPreviewSequence = 0;
+  }
+
+  hasNativePreviewProducer(): boolean {
+    const native = this.#camera.native;
+    return Boolean(native.cameraPreviewStart && native.cameraPreviewStop && native.cameraPreviewGetLatest);
+  }
+
+  /** The preview keeps the size of the chosen mode: nothing is scaled down for it. */
+  effectivePreviewBounds(): { maxWidth: number; maxHeight: number } {
+    const { selectedCamera, selectedFormat } = this.#camera.open;
+    const formats = [selectedFormat, selectedCamera?.preferredFormat, selectedCamera?.formats[0]];
+    return {
+      maxWidth: firstSide(formats.map((format) => format?.width)),
+      maxHeight: firstSide(formats.map((format) => format?.height)),
+    };
+  }
+
+  updatePreviewCadence(): void {
+    const rate = Number(this.#camera.open.selectedFormat?.frameRate);
+    this.previewTargetFps = Number.isFinite(rate) && rate > 0 ? Math.min(120, Math.ceil(rate)) : DEFAULT_FPS;
+    // Rounded down, or the jitter of timers would throw away every other frame of a fast camera.
+    this.previewEmitIntervalMs = Math.floor(1000 / this.previewTargetFps);
+  }
+
+  startPreviewProducer(): number {
+    this.updatePreviewCadence();
+    this.lastPreviewSequence = 0;
+    this.previewDirectViews = [];
+    const camera = this.#camera.open.selectedCamera;
+    if (!camera || !this.hasNativePreviewProducer()) return 0;
+
+    const native = this.#camera.native;
+    const { maxWidth, maxHeight } = this.effectivePreviewBounds();
+    const start = (slots?: Uint8Array[]) =>
+      slots
+        ? native.cameraPreviewStart!(camera.index, maxWidth, maxHeight, this.previewTargetFps, slots)
+        : native.cameraPreviewStart!(camera.index, maxWidth, maxHeight, this.previewTargetFps);
+
+    const frameInfo = native.cameraFrameInfo?.(camera.index);
+    const rgbaCapacity = safeCameraFrameBytes(maxWidth, maxHeight);
+    const directCapacity = this.#directCapacity(frameInfo, rgbaCapacity);
+    if (directCapacity <= 0 || rgbaCapacity <= 0) {
+      log.error("Camera preview rejected unsafe frame buffer dimensions", {
+        cameraKey: camera.key,
+        selectedFormat: this.#camera.open.selectedFormat,
+        frameInfo,
+        bounds: { maxWidth, maxHeight },
+        maximumDimension: MAX_CAMERA_FRAME_DIMENSION,
+        maximumPixels: MAX_CAMERA_FRAME_PIXELS,
+        maximumBytes: MAX_CAMERA_FRAME_BYTES,
+      });
+      return RESULT_UNSAFE_SIZE;
+    }
+
+    if (this.#canLendSlots(frameInfo?.pixelFormat)) {
+      const slots = Array.from({ length: DIRECT_SLOTS }, () => new Uint8Array(directCapacity));
+      const result = this.#startDirect(camera.index, () => start(slots));
+      if (result >= 0) {
+        this.previewDirectViews = slots;
+        return result;
+      }
+    }
+    return start();
+  }
+
+  /** The newest frame, without waiting for one; nothing at all when the layer has no way to read frames. */
+  readFrame(): FrameRead | undefined {
+    const { index } = this.#camera.open.selectedCamera!;
+    const native = this.#camera.native;
+    if (!this.hasNativePreviewProducer()) {
+      const { maxWidth, maxHeight } = this.effectivePreviewBounds();
+      return native.cameraGrabFrameRgba?.(index, maxWidth, maxHeight);
+    }
+    return this.previewDirectViews.length === DIRECT_SLOTS
+      ? native.cameraPreviewGetLatest!(index, this.lastPreviewSequence)
+      : native.cameraPreviewGetLatest!(index, this.lastPreviewSequence, this.nextPreviewReadBuffer());
+  }
+
+  nextPreviewReadBuffer(): Uint8Array {
+    const { maxWidth, maxHeight } = this.effectivePreviewBounds();
+    const size = maxWidth * maxHeight * 4;
+    if (this.#readBuffers.length !== 2 || this.#readBuffers.some((buffer) => buffer.length < size)) {
+      this.#readBuffers = [new Uint8Array(size), new Uint8Array(size)];
+      this.#readBufferIndex = 0;
+    }
+    const buffer = this.#readBuffers[this.#readBufferIndex]!;
+    this.#readBufferIndex = 1 - this.#readBufferIndex;
+    return buffer;
+  }
+
+  #canLendSlots(pixelFormat: string | undefined): boolean {
+    const native = this.#camera.native;
+    return Boolean(
+      this.#camera.backend.supportsNativeOutput &&
+        DIRECT_FORMATS.includes((pixelFormat ?? "").trim().toLowerCase()) &&
+        native.cameraPreviewIsDirect &&
+        native.cameraPreviewReleaseDirectSlot &&
+        native.cameraPreviewReleaseAllDirectSlots,
+    );
+  }
+
+  #directCapacity(
+    frameInfo: ReturnType<NonNullable<CaptureLayer["cameraFrameInfo"]>>,
+    rgbaCapacity: number,
+  ): number {
+    if (frameInfo?.pixelFormat === "mjpeg") {
+      // The slots receive decoded I420 pictures, whatever the size of the camera's JPEG.
+      const { selectedFormat } = this.#camera.open;
+      const width = Math.trunc(Number(frameInfo.width || selectedFormat?.width));
+      const height = Math.trunc(Number(frameInfo.height || selectedFormat?.height));
+      return safeCameraFrameBytes(width, height, 3, 2);
+    }
+    const reported = frameInfo?.dataSize ?? 0;
+    const usable = Number.isSafeInteger(reported) && reported > 0 && reported <= MAX_CAMERA_FRAME_BYTES;
+    return usable ? reported : rgbaCapacity;
+  }
+
+  #startDirect(deviceIndex: number, start: () => number): number {
+    const result = start();
+    if (result < 0 || this.#camera.native.cameraPreviewIsDirect!()) return result;
+    try {
+      this.#camera.native.cameraPreviewStop!(deviceIndex);
+    } catch {
+      // The polling start that follows replaces this producer in any case.
+    }
+    return RESULT_NOT_STARTED;
+  }
+}

@@ -1,0 +1,233 @@
+import type { CaptureLayer, FrameRead } from "@quillon/framekit";
+import type { Port } from "@vistrel/shell";
+import type { PreviewFrameMessage, PreviewPixelFormat } from "../../../shared/contract/camera.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { nowMillis } from "../../foundation/utils.ts";
+import type { CameraEvents } from "../camera-events.ts";
+import type { OpenCamera } from "../open-camera.ts";
+import type { FrameLoop } from "./frame-loop.ts";
+import type { PreviewProducer } from "./preview-producer.ts";
+
+const IPC_PREVIEW_ACK_TIMEOUT_MS = 400;
+const IPC_PREVIEW_STALL_TIMEOUT_MS = 2400;
+const PIXEL_FORMATS: readonly string[] = ["bgra", "nv12", "yuy2", "uyvy", "i420"];
+
+const log = createLogger("camera-service");
+
+export type PreviewPort = Pick<Port, "post" | "close" | "on">;
+
+interface Needs {
+  readonly native: CaptureLayer;
+  readonly open: OpenCamera;
+  readonly events: CameraEvents;
+  readonly producer: PreviewProducer;
+  readonly loop: FrameLoop;
+}
+
+/**
+ * Carries frames to the page: over its message port, one frame in flight and at most one held, or without a port
+ * as events, the newest frame only and at most one in an interval.
+ */
+export class PreviewTransport {
+  previewIpcPort: PreviewPort | null = null;
+  /** Frames dropped here and reads that failed, since the port was attached or the camera was opened. */
+  previewIpcQueueDropped = 0;
+  /** When the unacknowledged frame was posted; 0 when none is in flight. */
+  #inFlightSince = 0;
+  #pending: PreviewFrameMessage | null = null;
+  #fallbackPending: PreviewFrameMessage | null = null;
+  #fallbackLastSentAt = 0;
+  readonly #camera: Needs;
+
+  constructor(camera: Needs) {
+    this.#camera = camera;
+  }
+
+  /** While this lasts, reading another frame would only copy it in vain. */
+  get queueFull(): boolean {
+    return this.previewIpcPort !== null && this.#inFlightSince > 0 && this.#pending !== null;
+  }
+
+  attachIpcPreviewPort(port: PreviewPort | null): void {
+    this.closeIpcPreviewPort();
+    if (!port) return;
+    this.previewIpcPort = port;
+    log.debug("IPC preview port attached");
+    port.on("message", (message) => {
+      if (this.previewIpcPort !== port || (message as { type?: unknown } | null)?.type !== "ack") return;
+      this.#inFlightSince = 0;
+      this.#flushPending();
+    });
+    port.on("close", () => {
+      if (this.previewIpcPort !== port) return;
+      log.debug("IPC preview port closed");
+      this.#forgetPort();
+      // Failures counted while the page was going do not speak against the camera.
+      this.#camera.loop.forgetFailures();
+    });
+  }
+
+  closeIpcPreviewPort(): void {
+    const port = this.previewIpcPort;
+    this.#forgetPort();
+    try {
+      port?.close();
+    } catch {
+      // The page may be reloading or gone.
+    }
+  }
+
+  /** A new camera session starts with nothing in flight; the port belongs to the page's window and stays. */
+  forgetFrames(): void {
+    this.#inFlightSince = 0;
+    this.#pending = null;
+    this.previewIpcQueueDropped = 0;
+  }
+
+  emitIpcPreviewFrame(frame: FrameRead, timestampMs: number): void {
+    const message = this.buildIpcPreviewPayload(frame, timestampMs);
+    if (!this.previewIpcPort) {
+      this.#enqueueFallback(message);
+    } else if (this.#inFlightSince === 0) {
+      if (!this.#post(message)) this.enterIpcPreviewFallback(message);
+    } else if (this.handlePreviewAckStall()) {
+      this.enterIpcPreviewFallback(message);
+    } else {
+      this.#dropPending();
+      this.#pending = message;
+    }
+  }
+
+  /**
+   * True when the page has stopped acknowledging for good. Before that, an overdue acknowledgement costs the held
+   * frame, so that the stream goes on with a fresh one.
+   */
+  handlePreviewAckStall(): boolean {
+    if (!this.previewIpcPort || this.#inFlightSince === 0) return false;
+    const stalledForMs = nowMillis() - this.#inFlightSince;
+    if (stalledForMs <= IPC_PREVIEW_ACK_TIMEOUT_MS) return false;
+    this.#dropPending();
+    if (stalledForMs < IPC_PREVIEW_STALL_TIMEOUT_MS) return false;
+    log.warn("IPC preview port unresponsive; switching to throttled renderer event fallback", {
+      cameraKey: this.#camera.open.selectedCamera?.key ?? "",
+      stalledForMs,
+      queueDroppedFrames: this.previewIpcQueueDropped,
+    });
+    return true;
+  }
+
+  /** Gives the port up; frames travel as events until the page attaches a new one. */
+  enterIpcPreviewFallback(message: PreviewFrameMessage | null): void {
+    if (message) this.#sendAsEvent(message);
+    this.closeIpcPreviewPort();
+  }
+
+  buildIpcPreviewPayload(frame: FrameRead, timestampMs: number): PreviewFrameMessage {
+    const { selectedCamera, cameraSessionId } = this.#camera.open;
+    const data = frame.data!;
+    const message: PreviewFrameMessage = {
+      sessionId: cameraSessionId,
+      cameraKey: selectedCamera?.key ?? "",
+      width: frame.width!,
+      height: frame.height!,
+      bytesPerRow: frame.bytesPerRow!,
+      pixelFormat: PIXEL_FORMATS.includes(frame.pixelFormat ?? "")
+        ? (frame.pixelFormat as PreviewPixelFormat)
+        : "rgba",
+      timestampMs,
+      dataLength: Number.isFinite(frame.dataLength) ? count(frame.dataLength!) : data.byteLength,
+      queueDroppedFrames: this.previewIpcQueueDropped,
+      data,
+    };
+    if (frame.planeOffsets) message.planeOffsets = frame.planeOffsets.map(planeNumber);
+    if (frame.planeStrides) message.planeStrides = frame.planeStrides.map(planeNumber);
+    if (Number.isFinite(frame.droppedFrames)) message.droppedFrames = count(frame.droppedFrames!);
+    if (Number.isFinite(frame.sequence)) message.sequence = frame.sequence!;
+    if (Number.isFinite(frame.producerFps)) message.producerFps = frame.producerFps!;
+    if (frame.producerMode !== undefined) message.producerMode = frame.producerMode;
+    if (frame.deliveryMode !== undefined) message.deliveryMode = frame.deliveryMode;
+    if (Number.isFinite(frame.directSlot)) message.directSlot = Math.trunc(frame.directSlot!);
+    return message;
+  }
+
+  /** Posting copies the bytes before it returns, so the frame's slot goes back at once. */
+  #post(message: PreviewFrameMessage): boolean {
+    try {
+      this.previewIpcPort!.post({ type: "frame", ...message });
+    } catch (error) {
+      log.warn("IPC preview port send failed; falling back to renderer event", describeError(error));
+      return false;
+    }
+    this.#inFlightSince = nowMillis();
+    this.#releaseSlot(message);
+    return true;
+  }
+
+  #flushPending(): void {
+    const message = this.#pending;
+    if (!message) return;
+    this.#pending = null;
+    if (!this.#post(message)) this.enterIpcPreviewFallback(message);
+  }
+
+  #dropPending(): void {
+    if (!this.#pending) return;
+    this.#releaseSlot(this.#pending);
+    this.#pending = null;
+    this.previewIpcQueueDropped += 1;
+  }
+
+  /** No timer sends a held frame: the next one replaces it, and an event always carries the newest. */
+  #enqueueFallback(message: PreviewFrameMessage): void {
+    if (this.#fallbackPending) {
+      this.#releaseSlot(this.#fallbackPending);
+      this.previewIpcQueueDropped += 1;
+    }
+    this.#fallbackPending = message;
+    const now = nowMillis();
+    const waited = now - this.#fallbackLastSentAt;
+    if (this.#fallbackLastSentAt > 0 && waited < this.#camera.producer.previewEmitIntervalMs) return;
+    if (this.#camera.events.pageIsBehind) return;
+    this.#fallbackPending = null;
+    this.#fallbackLastSentAt = now;
+    this.#sendAsEvent(message);
+  }
+
+  #sendAsEvent(message: PreviewFrameMessage): void {
+    this.#camera.events.send("camera:frame", message);
+    this.#releaseSlot(message);
+  }
+
+  #forgetPort(): void {
+    this.previewIpcPort = null;
+    this.forgetFrames();
+    this.#fallbackPending = null;
+    this.#fallbackLastSentAt = 0;
+    const { native, open } = this.#camera;
+    if (!open.selectedCamera) return;
+    try {
+      native.cameraPreviewReleaseAllDirectSlots?.(open.selectedCamera.index);
+    } catch {
+      // The producer may already have stopped.
+    }
+  }
+
+  #releaseSlot({ directSlot, sequence }: PreviewFrameMessage): void {
+    const { native, open } = this.#camera;
+    if (!open.selectedCamera || directSlot === undefined || directSlot < 0 || !sequence || sequence < 0)
+      return;
+    try {
+      native.cameraPreviewReleaseDirectSlot?.(open.selectedCamera.index, directSlot, sequence);
+    } catch {
+      // The camera may have stopped or started again meanwhile.
+    }
+  }
+}
+
+function count(value: number): number {
+  return Math.max(0, Math.trunc(value));
+}
+
+function planeNumber(value: number): number {
+  return Number.isSafeInteger(value) && value >= 0 ? value : -1;
+}

@@ -1,0 +1,51 @@
+import type { FrameRead } from "@quillon/framekit";
+import { nowMillis } from "../../foundation/utils.ts";
+
+const PREVIEW_PRODUCER_STALL_TIMEOUT_MS = 3000;
+
+function counter(value: number | undefined): number | null {
+  return Number.isFinite(value) ? Math.max(0, Math.trunc(value!)) : null;
+}
+
+/** Follows the producer's own counters, which tell a silent camera from a page that is merely slow. */
+export class ProducerProgress {
+  lastPreviewProducerFrameCount = 0;
+  /** When the frame count last rose; 0 when no producer runs. */
+  #lastProgressAt = 0;
+  /** Drops up to here are history. */
+  #droppedFrames = 0;
+
+  resetPreviewProducerProgress(now = nowMillis()): void {
+    this.lastPreviewProducerFrameCount = 0;
+    this.#lastProgressAt = now;
+    this.#droppedFrames = 0;
+  }
+
+  forgetCamera(): void {
+    this.resetPreviewProducerProgress(0);
+  }
+
+  /** True when the producer, which has delivered before, has made no frame for too long. */
+  notePreviewProducerTelemetry(read: FrameRead | undefined, now: number, hasDelivered: boolean): boolean {
+    const produced = counter(read?.producedFrames);
+    if (produced !== null && produced > this.lastPreviewProducerFrameCount) {
+      this.lastPreviewProducerFrameCount = produced;
+      this.#lastProgressAt = now;
+    }
+    if (!hasDelivered || this.#lastProgressAt === 0) return false;
+    return now - this.#lastProgressAt >= PREVIEW_PRODUCER_STALL_TIMEOUT_MS;
+  }
+
+  /** One old failure comes back with every empty read; it is new only once. */
+  hasNewPreviewProducerFailure(read: FrameRead): boolean {
+    const dropped = counter(read.droppedFrames);
+    if (dropped === null) return true;
+    if (dropped <= this.#droppedFrames) return false;
+    this.#droppedFrames = dropped;
+    return true;
+  }
+
+  recordPreviewProducerDropBaseline(read: FrameRead): void {
+    this.#droppedFrames = Math.max(this.#droppedFrames, counter(read.droppedFrames) ?? 0);
+  }
+}

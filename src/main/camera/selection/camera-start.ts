@@ -1,0 +1,240 @@
+import type { CameraFrameInfo, CaptureLayer } from "@quillon/framekit";
+import type { CameraFormat } from "../../../shared/contract/camera.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import type { CameraEvents } from "../camera-events.ts";
+import type { CaptureShutdown } from "../capture-access.ts";
+import { buildCameraFormatAttemptPlan, type CameraStartAttempt } from "../formats/camera-format-selection.ts";
+import type { CameraBackend } from "../native/camera-backend.ts";
+import type { OpenCamera } from "../open-camera.ts";
+import type { FrameLoop } from "../preview/frame-loop.ts";
+import type { PreviewProducer } from "../preview/preview-producer.ts";
+import type { ProducerProgress } from "../preview/producer-progress.ts";
+import type { FirstFrameDeadline } from "./first-frame-deadline.ts";
+
+const RESULT_NO_CAMERA = -1;
+const RESULT_BACKEND_THREW = -512;
+const NATIVE_FORMATS = ["nv12", "yuy2", "uyvy", "mjpeg", "mjpg"];
+
+const log = createLogger("camera-service");
+
+export interface CameraFormatApplyOptions {
+  /** Restart even when the mode is already streaming. */
+  forceRestart?: boolean;
+  forceBgra?: boolean;
+  /** Every start but the recovery's own grants one new recovery. */
+  resetRuntimeFallback?: boolean;
+  /** For the log. */
+  reason?: string;
+}
+
+export interface BgraRecoveryResult {
+  attempted: boolean;
+  succeeded: boolean;
+}
+
+interface Needs {
+  readonly native: CaptureLayer;
+  readonly backend: CameraBackend;
+  readonly open: OpenCamera;
+  readonly events: CameraEvents;
+  readonly producer: PreviewProducer;
+  readonly progress: ProducerProgress;
+  readonly firstFrame: FirstFrameDeadline;
+  readonly loop: FrameLoop;
+  readonly capture: Pick<CaptureShutdown, "stopVideoRecordingForCameraShutdown">;
+}
+
+/** Starts the selected camera, trying its delivery paths in order, and restarts it once on the compatible one. */
+export class CameraStart {
+  /** The camera's own pixel format is delivered, not BGRA. */
+  activeNativeOutput = false;
+  runtimeBgraFallbackAttempted = false;
+  cameraRecoveryInProgress = false;
+  readonly #camera: Needs;
+
+  constructor(camera: Needs) {
+    this.#camera = camera;
+  }
+
+  forgetCamera(): void {
+    this.activeNativeOutput = false;
+    this.runtimeBgraFallbackAttempted = false;
+    this.cameraRecoveryInProgress = false;
+  }
+
+  /** Returns 0 or more when the camera streams, else the failure code of the last attempt. */
+  applyCameraFormat(format: CameraFormat | null, options: CameraFormatApplyOptions = {}): number {
+    const { open, firstFrame } = this.#camera;
+    const camera = open.selectedCamera;
+    if (!camera || !format) return RESULT_NO_CAMERA;
+    if (!options.forceRestart && isSameMode(open.selectedFormat, format)) return 0;
+    if (options.resetRuntimeFallback !== false) this.runtimeBgraFallbackAttempted = false;
+    const reason = options.reason ?? "format selection";
+    firstFrame.clearFirstFrameTimeout();
+    this.activeNativeOutput = false;
+
+    const attempts = this.cameraStartAttempts(format, options.forceBgra === true);
+    let lastResult = RESULT_NO_CAMERA;
+    for (const [index, attempt] of attempts.entries()) {
+      this.stopCaptureForRetry(`${reason}; attempt ${index + 1}`);
+      const details = {
+        cameraKey: camera.key,
+        deviceName: camera.deviceName,
+        format,
+        attempt: index + 1,
+        attempts: attempts.length,
+        phase: attempt.phase,
+        attemptFormat: attempt.format,
+        nativeOutput: attempt.nativeOutput,
+        reason,
+      };
+      log.info("Camera capture start attempt", details);
+      lastResult = this.#tryAttempt(attempt, details);
+      if (lastResult >= 0) return lastResult;
+    }
+
+    this.stopCaptureForRetry("all camera start attempts failed");
+    open.selectedFormat = null;
+    log.error("All camera capture start attempts failed", { format, attempts, lastResult, reason });
+    return lastResult;
+  }
+
+  /** Restarts a camera whose own pixel format cannot be processed, once, with output that the backend converts. */
+  recoverActiveNativeOutputAsBgra(reason: string, nativeResult?: number): BgraRecoveryResult {
+    const { open, backend, events } = this.#camera;
+    if (this.cameraRecoveryInProgress) {
+      log.debug("Camera BGRA recovery request coalesced", { reason });
+      return { attempted: true, succeeded: true };
+    }
+    const details = {
+      reason,
+      nativeResult,
+      cameraKey: open.selectedCamera?.key,
+      format: open.selectedFormat,
+      directShow: backend.isDirectShow,
+      activeNativeOutput: this.activeNativeOutput,
+      runtimeBgraFallbackAttempted: this.runtimeBgraFallbackAttempted,
+    };
+    const possible = open.selectedCamera && open.selectedFormat && backend.supportsNativeOutput;
+    if (!possible || !this.activeNativeOutput || this.runtimeBgraFallbackAttempted) {
+      log.warn("Camera BGRA recovery is unavailable", details);
+      return { attempted: false, succeeded: false };
+    }
+
+    this.runtimeBgraFallbackAttempted = true;
+    this.cameraRecoveryInProgress = true;
+    this.#camera.loop.forgetFailures();
+    events.emitCameraStatus(
+      "recovering",
+      "The native camera stream could not be processed. Retrying with the compatible BGRA path.",
+      false,
+      undefined,
+      "cameraStatusRecovering",
+    );
+    log.warn("Starting runtime camera recovery through BGRA", details);
+    this.#camera.capture.stopVideoRecordingForCameraShutdown();
+    let result: number;
+    try {
+      result = this.applyCameraFormat(open.selectedFormat, {
+        forceRestart: true,
+        forceBgra: true,
+        resetRuntimeFallback: false,
+        reason: `runtime BGRA recovery: ${reason}`,
+      });
+    } catch (error) {
+      log.error("Runtime BGRA camera recovery threw", describeError(error));
+      result = RESULT_BACKEND_THREW;
+    } finally {
+      this.cameraRecoveryInProgress = false;
+    }
+    const succeeded = result >= 0;
+    if (succeeded) {
+      log.warn("Runtime camera recovery through BGRA succeeded", {
+        requested: details.format,
+        streaming: open.selectedFormat,
+      });
+    } else {
+      log.error("Runtime camera recovery through BGRA failed", { ...details, result });
+    }
+    return { attempted: true, succeeded };
+  }
+
+  cameraStartAttempts(format: CameraFormat, forceBgra: boolean): CameraStartAttempt[] {
+    const { open, backend } = this.#camera;
+    const formats = open.selectedCamera?.formats ?? [];
+    return buildCameraFormatAttemptPlan(format, formats, {
+      nativeOutput: backend.supportsNativeOutput,
+      forceBgra,
+      supportsNativeOutput: (candidate) => backend.shouldRequestNativeOutput(candidate),
+    });
+  }
+
+  /** Every attempt starts from a stopped device. */
+  stopCaptureForRetry(reason: string): void {
+    const { native, open, producer } = this.#camera;
+    if (!open.selectedCamera) return;
+    try {
+      native.cameraStopCapture(open.selectedCamera.index);
+    } catch (error) {
+      log.debug("Camera stop during retry did not complete cleanly", { reason, error: describeError(error) });
+    }
+    producer.previewDirectViews = [];
+  }
+
+  #tryAttempt(attempt: CameraStartAttempt, details: object): number {
+    const { native, open, producer, progress, firstFrame } = this.#camera;
+    const { index } = open.selectedCamera!;
+    const { width, height, formatIndex } = attempt.format;
+    let startResult: number;
+    let frameInfo: CameraFrameInfo | undefined;
+    try {
+      startResult = native.cameraStartCapture(index, width, height, formatIndex, attempt.nativeOutput);
+      if (!(startResult >= 0)) {
+        log.warn("Camera capture start attempt failed", { ...details, result: startResult });
+        return startResult;
+      }
+      open.selectedFormat = attempt.format;
+      progress.resetPreviewProducerProgress();
+      frameInfo = native.cameraFrameInfo?.(index);
+      const previewResult = producer.startPreviewProducer();
+      if (!(previewResult >= 0)) {
+        log.warn("Camera preview producer rejected a negotiated output", {
+          ...details,
+          startResult,
+          previewResult,
+          frameInfo,
+        });
+        this.#abandonAttempt();
+        return previewResult;
+      }
+    } catch (error) {
+      log.warn("Camera backend threw while starting a capture attempt", {
+        ...details,
+        error: describeError(error),
+      });
+      this.#abandonAttempt();
+      return RESULT_BACKEND_THREW;
+    }
+
+    const requestedFormat = attempt.nativeOutput ? attempt.format.type : "bgra";
+    const negotiatedFormat = (frameInfo?.pixelFormat || requestedFormat).toLowerCase();
+    this.activeNativeOutput = attempt.nativeOutput && NATIVE_FORMATS.includes(negotiatedFormat);
+    firstFrame.armFirstFrameTimeout();
+    log.info("Camera output negotiated", {
+      ...details,
+      activeNativeOutput: this.activeNativeOutput,
+      negotiatedFormat,
+      frameInfo,
+    });
+    return startResult;
+  }
+
+  #abandonAttempt(): void {
+    this.stopCaptureForRetry("preview producer start failure");
+    this.#camera.open.selectedFormat = null;
+  }
+}
+
+export function isSameMode(a: CameraFormat | null, b: CameraFormat): boolean {
+  return a?.width === b.width && a.height === b.height && a.formatIndex === b.formatIndex;
+}

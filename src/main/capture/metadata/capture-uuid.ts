@@ -1,0 +1,24 @@
+import { randomUUID } from "node:crypto";
+import type { CaptureRecord } from "../../../shared/contract/index.ts";
+
+export const createCaptureUuid = (): string => randomUUID();
+
+/** The UUID in its stored form, or "" for anything else. */
+export function normalizeCaptureUuid(value: unknown): string {
+  const uuid = typeof value === "string" ? value.trim().toLowerCase() : "";
+  return /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(uuid) ? uuid : "";
+}
+
+/** Gives a record its UUID before an upload, and the same one at every later upload of this run. */
+export function ensureCaptureUuid(capture: CaptureRecord): CaptureRecord {
+  const { metadata } = capture;
+  metadata.captureUuid = normalizeCaptureUuid(metadata.captureUuid) || createCaptureUuid();
+  return capture;
+}
+
+/** With this header the server takes a repeated upload of one photo for the same image. */
+export function captureUploadIdempotencyHeaders(captureUuid: unknown): Record<string, string> {
+  const uuid = normalizeCaptureUuid(captureUuid);
+  if (!uuid) throw new Error("A valid capture UUID is required for image upload");
+  return { "idempotency-key": `"${uuid}"` };
+}

@@ -1,0 +1,37 @@
+import type { CaptureLayer } from "@quillon/framekit";
+import type { CaptureCamera } from "../../camera/capture-access.ts";
+
+const PROPERTIES = [
+  ["brightness", "VIDEOPROCAMP_BRIGHTNESS"],
+  ["contrast", "VIDEOPROCAMP_CONTRAST"],
+  ["hue", "VIDEOPROCAMP_HUE"],
+  ["saturation", "VIDEOPROCAMP_SATURATION"],
+  ["sharpness", "VIDEOPROCAMP_SHARPNESS"],
+  ["gamma", "VIDEOPROCAMP_GAMMA"],
+  ["colorEnable", "VIDEOPROCAMP_COLORENABLE"],
+  ["whiteBalance", "VIDEOPROCAMP_WHITEBALANCE"],
+  ["backlightCompensation", "VIDEOPROCAMP_BACKLIGHTCOMPENSATION"],
+  ["gain", "VIDEOPROCAMP_GAIN"],
+] as const satisfies [string, keyof CaptureLayer][];
+
+export interface ImageControlValue {
+  name: string;
+  property: number;
+  value: number;
+  flags: number;
+}
+
+/** The picture settings inside the open camera as they are now; one that cannot be read is left out. */
+export function readImageControls(
+  camera: Pick<CaptureCamera, "native" | "selectedCamera" | "hasVideoProcAmp" | "videoProcAmpGet">,
+  wanted: (property: number) => boolean = () => true,
+): ImageControlValue[] {
+  const { native, selectedCamera } = camera;
+  if (!selectedCamera || !camera.hasVideoProcAmp()) return [];
+  return PROPERTIES.flatMap(([name, constant]) => {
+    const property = native[constant];
+    if (!Number.isFinite(property) || !wanted(property)) return [];
+    const { ok, value = 0, flags = 0 } = camera.videoProcAmpGet(selectedCamera.index, property);
+    return ok ? [{ name, property, value, flags }] : [];
+  });
+}

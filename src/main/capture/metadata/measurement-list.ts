@@ -1,0 +1,17 @@
+import type { CaptureMeasurement } from "../../../shared/contract/index.ts";
+
+/** Cleans a measurement list that came from the page or from a file. */
+export function normalizeMeasurements(value: unknown): CaptureMeasurement[] {
+  if (!Array.isArray(value)) return [];
+  return value.flatMap((entry) => {
+    const { x1, y1, x2, y2, type } = Object(entry);
+    const line = { x1: coordinate(x1), y1: coordinate(y1), x2: coordinate(x2), y2: coordinate(y2) };
+    if (!Object.values(line).every(Number.isFinite)) return [];
+    return [{ ...line, type: (typeof type === "string" && type.trim()) || null }];
+  });
+}
+
+// An object or a missing member is no coordinate, though Number() would make some of them one.
+function coordinate(value: unknown): number {
+  return value === undefined || (typeof value === "object" && value !== null) ? Number.NaN : Number(value);
+}

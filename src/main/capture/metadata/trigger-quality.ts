@@ -1,0 +1,46 @@
+import type { TriggerQualityAssessment } from "../../../shared/contract/index.ts";
+
+const MAX_DISTANCE_MS = 5000;
+const MAX_ISSUES = 10;
+const QUALITY_LEVELS = ["GOOD", "WARN", "BAD"] as const;
+const KNOWN_QUALITY_LABELS = [
+  "LOW_QUALITY",
+  "QUALITY",
+  "MEDIUM_QUALITY",
+  "HIGH_QUALITY",
+  "TOO_DARK",
+  "TOO_MANY_REFLECTIONS",
+  "TOO_BLURRY",
+  "INCORRECT_PLACEMENT",
+  "INVALID",
+  "LOW_MAGNIFICATION",
+];
+
+/** The page's latest quality result, when it belongs to the moment of the photo; else null. */
+export function normalizedTriggerQualityAssessment(
+  value: unknown,
+  now = Date.now(),
+): TriggerQualityAssessment | null {
+  if (typeof value !== "object" || value === null) return null;
+  const input = value as Record<string, unknown>;
+  const timestampMs = Number(input.timestampMs);
+  // Written so that a time that is no number fails too.
+  if (!(Math.abs(now - timestampMs) <= MAX_DISTANCE_MS)) return null;
+  const qualityLevel = QUALITY_LEVELS.find((level) => level === input.qualityLevel);
+  if (!qualityLevel) return null;
+  return {
+    timestampMs,
+    mode: input.mode === "quality" ? "quality" : "issues",
+    qualityLevel,
+    displayQualityLabel: isKnownLabel(input.displayQualityLabel) ? input.displayQualityLabel : null,
+    issues: Array.isArray(input.issues)
+      ? [...new Set(input.issues.filter(isKnownLabel))].slice(0, MAX_ISSUES)
+      : [],
+    qualityIndex: finiteOrNull(input.qualityIndex),
+    qualityIndexClamped: finiteOrNull(input.qualityIndexClamped),
+  };
+}
+
+const isKnownLabel = (label: unknown): label is string => KNOWN_QUALITY_LABELS.includes(label as string);
+
+const finiteOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);

@@ -1,0 +1,178 @@
+import type { CameraDescriptor, CaptureRecord, CaptureRequest } from "../../../shared/contract/index.ts";
+import type { CaptureCamera } from "../../camera/capture-access.ts";
+import { createLogger } from "../../foundation/app-logger.ts";
+import { normalizeDeviceId } from "../../foundation/utils.ts";
+import type { Clock } from "../clock.ts";
+import type { GScopeControlState } from "../microscope-sources.ts";
+import type { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";
+import type { CaptureSession } from "../session/capture-session.ts";
+import type { CaptureSessions } from "../session/capture-sessions.ts";
+import type { CaptureJob } from "../worker/capture-job.ts";
+import type { CaptureJobs } from "../worker/capture-jobs.ts";
+import type { CandidateBurst } from "./candidate-burst.ts";
+import { type CaptureCandidate, isEncodedFrame } from "./capture-frame.ts";
+import { photoMetadata } from "./photo-metadata.ts";
+import { createTemporaryCaptureFolder } from "./temporary-capture-folder.ts";
+
+const GSCOPE_SCALE_ATTEMPTS = 6;
+const GSCOPE_SCALE_INTERVAL_MS = 100;
+
+const log = createLogger("camera-service");
+
+export interface PhotoCaptureParts {
+  camera: CaptureCamera;
+  burst: Pick<CandidateBurst, "collectCaptureCandidates">;
+  sessions: Pick<CaptureSessions, "current" | "ensureFolder">;
+  jobs: Pick<CaptureJobs, "runCaptureJob">;
+  notices: Pick<SaveFailureNotices, "notifyCaptureSaveFailure">;
+  clock: Clock;
+}
+
+/** Turns one press of the button into one photo. Its record exists only once the file is safe on the disk. */
+export class PhotoCapture {
+  readonly #parts: PhotoCaptureParts;
+
+  constructor(parts: PhotoCaptureParts) {
+    this.#parts = parts;
+  }
+
+  async capturePhoto(request: CaptureRequest): Promise<CaptureRecord> {
+    const { camera, burst, sessions, clock } = this.#parts;
+    const startedAt = clock.monotonic();
+    const { selectedCamera: device, cameraSessionId } = camera;
+    if (!device) throw new Error("No active camera to capture");
+    const session = sessions.current;
+    const isSameCamera = () => camera.selectedCamera === device && camera.cameraSessionId === cameraSessionId;
+
+    const gscopeSample = await this.#prepare(device, isSameCamera);
+    const settings = camera.settingsStore?.get();
+    const deviceKey = normalizeDeviceId(device.deviceId.trim());
+    const { horizontal, vertical } = settings?.cameraMirroring[deviceKey] ?? {};
+    const imageMirroring = { horizontal: horizontal === true, vertical: vertical === true };
+    const bestMomentEnabled = settings?.bestMomentCaptureEnabled !== false;
+
+    // The first frame is read before anything else; the device's state is taken down while the burst runs.
+    const [[candidates, candidateCollectionMs], [metadata, metadataSnapshotMs]] = await Promise.all([
+      this.#timed(() =>
+        burst.collectCaptureCandidates({
+          canPreserveNativeJpeg: !imageMirroring.horizontal && !imageMirroring.vertical,
+          bestMomentEnabled,
+          expectedCameraKey: device.key,
+          expectedSessionId: cameraSessionId,
+        }),
+      ),
+      this.#timed(async () =>
+        photoMetadata(camera, {
+          request,
+          device,
+          imageMirroring,
+          savedControls: settings?.cameraControls[deviceKey],
+          gscopeSample,
+        }),
+      ),
+    ]);
+    if (!isSameCamera())
+      throw new Error("The camera changed while the photo was being captured. Please retry.");
+    if (candidates.length === 0)
+      throw new Error(
+        camera.firstPreviewFrameReceived
+          ? "Could not read the latest camera frame. Please retry."
+          : "The camera is still connecting. Wait for the live image before capturing.",
+      );
+
+    const payload = { ...metadata, timestamp: new Date(clock.now()).toISOString() };
+    const [capture, processingAndSaveMs] = await this.#timed(() =>
+      this.#save(session, request.storageMode, { candidates, bestMomentEnabled, payload }),
+    );
+    session.add(capture);
+    log.info("Capture saved", {
+      captureId: capture.id,
+      fileName: capture.fileName,
+      path: capture.path,
+      finger: request.finger,
+      fingerSector: request.fingerSector,
+      bestMoment: capture.metadata.bestMoment,
+      perceptualHash: capture.metadata.perceptualHash,
+      capturesCount: session.captures.length,
+      candidateCollectionMs,
+      metadataSnapshotMs,
+      processingAndSaveMs,
+      totalMs: Math.round(clock.monotonic() - startedAt),
+      nativeJpegCandidates: candidates.filter(({ frame }) => isEncodedFrame(frame)).length,
+      storageMode: capture.storageMode,
+    });
+    return capture;
+  }
+
+  /** Some microscopes have to be asked for a still, or for their scale, before the burst. */
+  async #prepare(device: CameraDescriptor, isSameCamera: () => boolean): Promise<GScopeControlState | null> {
+    const { camera, clock } = this.#parts;
+    const requireSameCamera = () => {
+      if (!isSameCamera()) throw new Error("The camera changed during capture");
+    };
+    if (device.source === "wifi") {
+      await camera.wifiSource?.snapshot();
+      requireSameCamera();
+      camera.refreshMagnification();
+    }
+    const { gscope } = camera;
+    if (device.type !== "GSCOPE" || !gscope) return null;
+
+    for (let attempt = 1; ; attempt++) {
+      const format = camera.selectedFormat;
+      const sample = gscope.readGScopeControlState(format);
+      const reading = gscope.readGScopeMagnification(device, format, sample);
+      const isFinal =
+        (reading?.wholeWidthMillimeters ?? 0) > 0 ||
+        sample.digitalZoomActive ||
+        sample.automaticCalibrationOutOfDistance ||
+        attempt === GSCOPE_SCALE_ATTEMPTS;
+      if (isFinal) {
+        // Published from this very sample: the photo never takes the scale of an earlier reading.
+        camera.refreshMagnification(sample);
+        return sample;
+      }
+      await clock.wait(GSCOPE_SCALE_INTERVAL_MS);
+      requireSameCamera();
+    }
+  }
+
+  async #save(
+    session: CaptureSession,
+    requestedMode: CaptureRequest["storageMode"],
+    photo: Pick<CaptureJob, "candidates" | "bestMomentEnabled" | "payload">,
+  ): Promise<CaptureRecord> {
+    const { camera, sessions, jobs, notices } = this.#parts;
+    const storageMode = requestedMode === "temporary" ? "temporary" : "session";
+    let outputDirectory = session.path;
+    try {
+      outputDirectory =
+        storageMode === "temporary"
+          ? createTemporaryCaptureFolder(camera.app)
+          : sessions.ensureFolder(session, "Capture session folder created");
+      const sessionPath = storageMode === "temporary" ? "" : outputDirectory;
+      const { appVersion } = camera;
+      return await jobs.runCaptureJob(
+        { ...photo, sessionPath, outputDirectory, storageMode, appVersion },
+        buffersOf(photo.candidates),
+      );
+    } catch (cause) {
+      throw new Error(await notices.notifyCaptureSaveFailure(cause, outputDirectory), { cause });
+    }
+  }
+
+  async #timed<T>(work: () => Promise<T>): Promise<[T, number]> {
+    const startedAt = this.#parts.clock.monotonic();
+    const result = await work();
+    return [result, Math.round(this.#parts.clock.monotonic() - startedAt)];
+  }
+}
+
+/** Every distinct buffer once: a raw frame is its own scoring frame. */
+function buffersOf(candidates: CaptureCandidate[]): ArrayBuffer[] {
+  const buffers = candidates.flatMap(({ frame, scoringFrame }) => [
+    frame.data.buffer,
+    scoringFrame.data.buffer,
+  ]);
+  return [...new Set(buffers)] as ArrayBuffer[];
+}

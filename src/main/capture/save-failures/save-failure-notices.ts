@@ -1,0 +1,69 @@
+import type { CaptureCamera } from "../../camera/capture-access.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { fillText, type MainTextKey, mainText, resolveLanguage } from "../../foundation/texts/index.ts";
+import { captureSaveErrorMessageKey, classifyCaptureSaveError } from "./capture-save-errors.ts";
+
+const log = createLogger("camera-service");
+
+/** Tells the user, in a box that waits to be read, that something was not saved. */
+export class SaveFailureNotices {
+  readonly #camera: Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore">;
+
+  constructor(camera: Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore">) {
+    this.#camera = camera;
+  }
+
+  /** Returns the box's message once the user has closed it. */
+  async notifyCaptureSaveFailure(error: unknown, outputDirectory: string): Promise<string> {
+    const kind = classifyCaptureSaveError(error);
+    log.error("Photo could not be saved", { kind, folder: outputDirectory, error: describeError(error) });
+    const text = this.#texts();
+    const message = text(captureSaveErrorMessageKey(kind));
+    const folder = outputDirectory || text("captureSaveLocationUnknown");
+    await this.#show("photo", {
+      title: text("captureSaveErrorTitle"),
+      message,
+      detail: fillText(text("captureSaveLocationDetail"), { folder }),
+      ok: text("commonOk"),
+    });
+    return message;
+  }
+
+  async notifyMeasurementSaveFailure(error: unknown, path: string): Promise<string> {
+    const kind = classifyCaptureSaveError(error);
+    log.error("Capture measurements could not be saved", { kind, path, error: describeError(error) });
+    const text = this.#texts();
+    const message = text("measurementSaveErrorMessage");
+    await this.#show("measurement", {
+      title: text("measurementSaveErrorTitle"),
+      message,
+      detail: fillText(text("measurementSaveErrorDetail"), { path }),
+      ok: text("commonOk"),
+    });
+    return message;
+  }
+
+  #texts(): (key: MainTextKey) => string {
+    const { app, settingsStore } = this.#camera;
+    const language = resolveLanguage(app.locale, settingsStore?.get().language);
+    return (key) => mainText(language, key);
+  }
+
+  async #show(subject: string, box: { title: string; message: string; detail: string; ok: string }) {
+    const { app, mainWindow } = this.#camera;
+    if (!mainWindow || mainWindow.closed) return;
+    const { ok, ...texts } = box;
+    try {
+      await app.dialogs.message({
+        ...texts,
+        parent: mainWindow,
+        type: "warning",
+        buttons: [ok],
+        defaultButton: 0,
+        cancelButton: 0,
+      });
+    } catch (error) {
+      log.warn(`Could not show ${subject}-save warning dialog`, describeError(error));
+    }
+  }
+}

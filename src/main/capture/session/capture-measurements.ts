@@ -1,0 +1,62 @@
+import { readFile } from "node:fs/promises";
+import type { CaptureRecord, SaveMeasurementsRequest } from "../../../shared/contract/index.ts";
+import type { CaptureCamera } from "../../camera/capture-access.ts";
+import { createLogger } from "../../foundation/app-logger.ts";
+import { atomicWriteFile } from "../../foundation/atomic-file.ts";
+import { updateExifMetadataInJpeg } from "../metadata/exif-utils.ts";
+import { normalizeMeasurements } from "../metadata/measurement-list.ts";
+import type { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";
+import type { CaptureSessions } from "./capture-sessions.ts";
+
+const log = createLogger("camera-service");
+
+/** Keeps the lines drawn on a capture: in its record, and for a JPEG photo inside the file. */
+export class CaptureMeasurements {
+  readonly #camera: Pick<CaptureCamera, "appVersion">;
+  readonly #sessions: Pick<CaptureSessions, "current">;
+  readonly #notices: Pick<SaveFailureNotices, "notifyMeasurementSaveFailure">;
+
+  constructor(
+    camera: Pick<CaptureCamera, "appVersion">,
+    sessions: Pick<CaptureSessions, "current">,
+    notices: Pick<SaveFailureNotices, "notifyMeasurementSaveFailure">,
+  ) {
+    this.#camera = camera;
+    this.#sessions = sessions;
+    this.#notices = notices;
+  }
+
+  async saveCaptureMeasurements(request: SaveMeasurementsRequest): Promise<CaptureRecord> {
+    const session = this.#sessions.current;
+    const measurements = normalizeMeasurements(request.measurements);
+    const outcome = await session.change(request, async (capture) => {
+      if (!capture) throw new Error("Capture not found");
+      const measured = () => ({ ...capture, metadata: { ...capture.metadata, measurements } });
+      try {
+        if (/\.jpe?g$/i.test(capture.fileName)) await this.#writeIntoPhoto(measured());
+      } catch (error) {
+        // Told outside, so that the box does not hold up the session's other changes.
+        return { error, path: capture.path };
+      }
+      // Read again: an upload may have given the record its UUID meanwhile.
+      const saved = measured();
+      session.replace(capture, saved);
+      return saved;
+    });
+    if ("error" in outcome) {
+      const message = await this.#notices.notifyMeasurementSaveFailure(outcome.error, outcome.path);
+      throw new Error(message, { cause: outcome.error });
+    }
+    log.info("Capture measurements saved", {
+      captureId: outcome.id,
+      fileName: outcome.fileName,
+      measurementsCount: measurements.length,
+    });
+    return outcome;
+  }
+
+  async #writeIntoPhoto({ path, metadata }: CaptureRecord): Promise<void> {
+    const photo = await readFile(path);
+    await atomicWriteFile(path, updateExifMetadataInJpeg(photo, metadata, this.#camera.appVersion));
+  }
+}

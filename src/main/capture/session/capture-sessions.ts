@@ -1,0 +1,169 @@
+import { mkdirSync } from "node:fs";
+import { rm, rmdir } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import type {
+  CaptureRecord,
+  OpenSessionFolderResult,
+  RemoveCaptureRequest,
+  RemoveCaptureResult,
+  SessionInfo,
+  SessionLoadProgress,
+} from "../../../shared/contract/index.ts";
+import type { CaptureCamera } from "../../camera/capture-access.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { createSessionFolder } from "../../foundation/session-utils.ts";
+import { mainText, resolveLanguage } from "../../foundation/texts/index.ts";
+import { safeString } from "../../foundation/utils.ts";
+import { CaptureSession } from "./capture-session.ts";
+import { loadSessionFolder } from "./session-loader.ts";
+
+const log = createLogger("camera-service");
+
+type SessionCamera = Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore" | "send">;
+
+/** The session that the user works on, and the way from one to the next. */
+export class CaptureSessions {
+  current = new CaptureSession();
+  readonly #camera: SessionCamera;
+  readonly #isBeingRecorded: (path: string) => boolean;
+
+  constructor(camera: SessionCamera, isBeingRecorded: (path: string) => boolean) {
+    this.#camera = camera;
+    this.#isBeingRecorded = isBeingRecorded;
+  }
+
+  sessionInfo(): SessionInfo {
+    const { path, captures } = this.current;
+    return { sessionPath: path, capturesCount: captures.length, captures: [...captures] };
+  }
+
+  startNewSession(): SessionInfo {
+    this.current = new CaptureSession();
+    log.info("Started new capture session");
+    return this.sessionInfo();
+  }
+
+  /** The folder of a session, made when its first capture needs it. */
+  ensureFolder(session: CaptureSession, madeMessage: string): string {
+    if (session.path) {
+      mkdirSync(session.path, { recursive: true });
+    } else {
+      const root = this.#camera.settingsStore?.get().defaultSessionFolder ?? undefined;
+      session.path = createSessionFolder(this.#camera.app, root);
+      log.info(madeMessage, { sessionPath: session.path });
+    }
+    this.rememberSessionFolder(session.path);
+    return session.path;
+  }
+
+  rememberSessionFolder(sessionPath: string): void {
+    const { settingsStore } = this.#camera;
+    const lastSessionFolderPath = sessionPath.trim();
+    // Every photo comes by here, and a write of the settings waits for the disk.
+    if (lastSessionFolderPath && settingsStore?.get().lastSessionFolderPath !== lastSessionFolderPath)
+      settingsStore?.update({ lastSessionFolderPath });
+  }
+
+  async openSessionFolder(): Promise<OpenSessionFolderResult> {
+    const sessionPath = this.current.path;
+    if (!sessionPath) {
+      log.warn("Open session folder failed: no session folder yet");
+      return { ok: false, message: "No capture session folder yet. Take the first photo to create it." };
+    }
+    try {
+      await this.#camera.app.openPath(sessionPath);
+    } catch (error) {
+      const { message } = describeError(error);
+      log.warn("Open session folder failed", { sessionPath, message });
+      return { ok: false, message };
+    }
+    log.info("Session folder opened", { sessionPath });
+    return { ok: true, message: "" };
+  }
+
+  async openExistingSessionFolder(): Promise<SessionInfo> {
+    const { app, mainWindow, settingsStore } = this.#camera;
+    const settings = settingsStore?.get();
+    const startPath = this.current.path || settings?.lastSessionFolderPath;
+    const picked = await app.dialogs.openFolder({
+      ...(mainWindow && !mainWindow.closed ? { parent: mainWindow } : {}),
+      title: mainText(resolveLanguage(app.locale, settings?.language), "openExistingSessionFolderTitle"),
+      ...(startPath ? { startPath } : {}),
+    });
+    return picked ? this.#load(resolve(picked)) : { ...this.sessionInfo(), cancelled: true };
+  }
+
+  async #load(sessionPath: string): Promise<SessionInfo> {
+    const report = (progress: SessionLoadProgress) => this.#camera.send("session:load-progress", progress);
+    const close = (stage: "completed" | "error", total: number, loaded: number) =>
+      report({ stage, sessionPath, processed: total, total, loaded, fileName: null });
+    const before = new Set(this.current.captures);
+    const loading = loadSessionFolder(sessionPath, this.#isBeingRecorded, report);
+    const { captures, candidateMediaCount } = await loading.catch((error) => {
+      close("error", 0, 0);
+      throw error;
+    });
+    if (captures.length === 0) {
+      log.warn("Selected capture session folder contained no recognized pictures", {
+        sessionPath,
+        candidateMediaCount,
+      });
+      close("error", candidateMediaCount, 0);
+      return { ...this.sessionInfo(), invalidReason: "no-capture-images" };
+    }
+    this.#adopt(sessionPath, captures, before);
+    this.rememberSessionFolder(sessionPath);
+    log.info("Existing capture session folder loaded", { sessionPath, capturesCount: captures.length });
+    close("completed", candidateMediaCount, captures.length);
+    return this.sessionInfo();
+  }
+
+  /** A folder that is opened again stays the same session, with what was captured while it was being read. */
+  #adopt(sessionPath: string, captures: CaptureRecord[], before: Set<CaptureRecord>): void {
+    if (this.current.path !== sessionPath) {
+      this.current = new CaptureSession();
+      this.current.path = sessionPath;
+    }
+    const read = new Set(captures.map(({ path }) => path));
+    const added = this.current.captures.filter((capture) => !before.has(capture) && !read.has(capture.path));
+    this.current.captures = [...captures, ...added];
+  }
+
+  async removeCapture(request: RemoveCaptureRequest = {}): Promise<RemoveCaptureResult> {
+    const id = safeString(request.id);
+    if (!id && !safeString(request.path)) throw new Error("Capture id or path is required");
+    const session = this.current;
+    return session.change(request, async (capture) => {
+      if (!capture) {
+        log.warn("Remove capture skipped: capture not found", { targetId: id, targetPath: request.path });
+        return this.#removal(false, id || null);
+      }
+      if (this.#isBeingRecorded(capture.path))
+        throw new Error("This video is still being recorded. Stop the recording before removing it.");
+      await deleteFile(capture);
+      session.replace(capture);
+      log.info("Capture removed", {
+        captureId: capture.id,
+        filePath: capture.path,
+        capturesCount: session.captures.length,
+      });
+      return this.#removal(true, capture.id);
+    });
+  }
+
+  #removal(removed: boolean, captureId: string | null): RemoveCaptureResult {
+    const { path, captures } = this.current;
+    return { removed, captureId, capturesCount: captures.length, sessionPath: path };
+  }
+}
+
+async function deleteFile({ path, storageMode }: CaptureRecord): Promise<void> {
+  try {
+    await rm(path, { force: true });
+  } catch (error) {
+    log.error("Remove capture failed while deleting file", { filePath: path, error: describeError(error) });
+    throw error;
+  }
+  // Its own folder goes with a temporary capture, unless it holds anything else.
+  if (storageMode === "temporary") await rmdir(dirname(path)).catch(() => {});
+}

@@ -1,0 +1,50 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import type { CaptureRecord, SessionLoadProgress } from "../../../shared/contract/index.ts";
+import {
+  captureRecordFromExistingImage,
+  captureRecordFromExistingVideo,
+  isSessionImage,
+  isSessionVideo,
+} from "./existing-captures.ts";
+
+/** As many pictures as the image library decodes at once. */
+const SESSION_LOAD_CONCURRENCY = 4;
+
+// L2_A_9 before L2_A_10, and l2_a_1 beside L2_A_1.
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
+
+export interface LoadedFolder {
+  captures: CaptureRecord[];
+  candidateMediaCount: number;
+}
+
+/** Recognises the photos and videos of a folder and tells of every file that it has handled. */
+export async function loadSessionFolder(
+  sessionPath: string,
+  skip: (path: string) => boolean,
+  report: (progress: SessionLoadProgress) => void,
+): Promise<LoadedFolder> {
+  const entries = await readdir(sessionPath, { withFileTypes: true });
+  const names = entries
+    .filter((entry) => entry.isFile() && (isSessionImage(entry.name) || isSessionVideo(entry.name)))
+    .map((entry) => entry.name)
+    .filter((name) => !skip(join(sessionPath, name)))
+    .sort(byName.compare);
+
+  const progress = { sessionPath, processed: 0, total: names.length, loaded: 0 };
+  report({ stage: "started", ...progress, fileName: null });
+  const records = new Array<CaptureRecord | null>(names.length);
+  const waiting = names.entries();
+  const load = async () => {
+    for (const [i, fileName] of waiting) {
+      const read = isSessionVideo(fileName) ? captureRecordFromExistingVideo : captureRecordFromExistingImage;
+      records[i] = await read(join(sessionPath, fileName), sessionPath);
+      progress.processed++;
+      if (records[i]) progress.loaded++;
+      report({ stage: "loading", ...progress, fileName });
+    }
+  };
+  await Promise.all(Array.from({ length: SESSION_LOAD_CONCURRENCY }, load));
+  return { captures: records.filter((record) => record !== null), candidateMediaCount: names.length };
+}

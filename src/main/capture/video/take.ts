@@ -1,0 +1,115 @@
+import { existsSync, renameSync, rmSync, statSync } from "node:fs";
+import { basename, dirname } from "node:path";
+import type { CaptureRecord, VideoRecordingStatus } from "../../../shared/contract/index.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { flushFolderSync } from "../../foundation/atomic-file.ts";
+import type { CaptureSession } from "../session/capture-session.ts";
+import {
+  appendScientificVideoMetadata,
+  ScientificVideoMetadataRollbackError,
+} from "./scientific-video-metadata.ts";
+import { videoCaptureMetadata } from "./video-capture-metadata.ts";
+import type { ScientificVideoMetadata } from "./video-document.ts";
+import type { VideoRecordingPaths } from "./video-file-names.ts";
+import type { VideoSource } from "./video-recorder.ts";
+
+const CALIBRATION_SOURCES = ["automatic", "manual", "recommended"];
+
+const log = createLogger("camera-service");
+
+/** A recording from its start until its file is published or given up. */
+export interface Take extends VideoRecordingPaths {
+  source: VideoSource;
+  session: CaptureSession;
+  sessionPath: string;
+  document: ScientificVideoMetadata;
+  /** The Wi-Fi link's counters at the start. */
+  wifiBaseline: Record<string, number> | null;
+}
+
+export interface PublishedTake {
+  capture: CaptureRecord;
+  metadataSaved: boolean;
+}
+
+/**
+ * Turns the recorder's finished file into a video of the session. What is only secondary never costs the
+ * recording: without its metadata, or under its temporary name, it is still published.
+ */
+export function publishTake(
+  take: Take,
+  status: VideoRecordingStatus,
+  document: ScientificVideoMetadata,
+): PublishedTake {
+  requireFrames(take, status);
+  const metadataSaved = embedMetadata(take, document);
+  const path = moveIntoPlace(take);
+  const modifiedMs = Math.trunc(statSync(path).mtimeMs);
+  const { source } = document.calibration;
+  const capture: CaptureRecord = {
+    id: `${path}:${modifiedMs}`,
+    path,
+    fileName: basename(path),
+    mediaType: "video",
+    sessionPath: take.sessionPath,
+    storageMode: "session",
+    metadata: {
+      ...videoCaptureMetadata(document, modifiedMs),
+      dimension: { width: status.width, height: status.height },
+      ...(source && CALIBRATION_SOURCES.includes(source) ? { calibrationSource: source } : {}),
+    },
+  };
+  take.session.add(capture);
+  return { capture, metadataSaved };
+}
+
+function requireFrames({ temporaryPath }: Take, status: VideoRecordingStatus): void {
+  if (!existsSync(temporaryPath)) throw new Error("The finalized video file is missing");
+  if (status.framesWritten > 0) return;
+  try {
+    rmSync(temporaryPath);
+  } catch (error) {
+    log.warn("Could not remove an empty video recording", {
+      path: temporaryPath,
+      error: describeError(error),
+    });
+  }
+  throw new Error("The recording contained no video frames");
+}
+
+function embedMetadata({ temporaryPath }: Take, document: ScientificVideoMetadata): boolean {
+  try {
+    appendScientificVideoMetadata(temporaryPath, document);
+    return true;
+  } catch (error) {
+    // The file may be damaged now: it stays under its temporary name, where it can be looked into.
+    if (error instanceof ScientificVideoMetadataRollbackError) throw error;
+    log.error("Could not embed scientific metadata in the video", {
+      path: temporaryPath,
+      error: describeError(error),
+    });
+    return false;
+  }
+}
+
+function moveIntoPlace({ temporaryPath, finalPath }: Take): string {
+  try {
+    renameSync(temporaryPath, finalPath);
+  } catch (error) {
+    log.error("Could not move the finalized video into place", {
+      path: temporaryPath,
+      target: finalPath,
+      error: describeError(error),
+    });
+    return temporaryPath;
+  }
+  try {
+    flushFolderSync(dirname(finalPath));
+  } catch (error) {
+    log.warn("Could not flush the folder of a finalized video", {
+      path: finalPath,
+      error: describeError(error),
+    });
+  }
+  return finalPath;
+}

@@ -1,0 +1,27 @@
+import type { CaptureMetadata } from "../../../shared/contract/index.ts";
+import { safeString } from "../../foundation/utils.ts";
+import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";
+
+/** What a video's record tells of its scientific metadata; whatever the document lacks is left empty. */
+export function videoCaptureMetadata(document: Record<string, unknown>, modifiedMs: number): CaptureMetadata {
+  const anatomy = Object(document.anatomy);
+  const device = Object(document.device);
+  const calibration = Object(document.calibration);
+  const deviceName = safeString(device.deviceName) || safeString(device.name);
+  return {
+    timestamp: safeString(document.startedAtUtc) || new Date(modifiedMs).toISOString(),
+    finger: normalizeFinger(anatomy.finger),
+    fingerSector: normalizeSector(anatomy.sector),
+    deviceName,
+    deviceId: safeString(device.deviceId),
+    sourceName: safeString(calibration.sourceName) || deviceName,
+    magnification: finiteOrNull(calibration.magnification),
+    wholeWidthMillimeters: finiteOrNull(calibration.wholeWidthMillimeters),
+    warning: safeString(calibration.warning) || null,
+    focusPosition: finiteOrNull(calibration.focusPosition),
+    digitalZoomStatus: finiteOrNull(calibration.digitalZoomStatus),
+    digitalZoomFactor: finiteOrNull(calibration.digitalZoomFactor),
+  };
+}
+
+const finiteOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);

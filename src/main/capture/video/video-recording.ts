@@ -1,0 +1,258 @@
+import { accessSync, constants, existsSync, realpathSync, rmSync } from "node:fs";
+import { basename } from "node:path";
+import { wifiCounterDelta } from "@quillon/framekit";
+import { VIDEO_RECORDING_ENABLED } from "../../../shared/constants.ts";
+import type { VideoRecordingStartOptions, VideoRecordingStatus } from "../../../shared/contract/index.ts";
+import type { CaptureCamera } from "../../camera/capture-access.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import type { Clock } from "../clock.ts";
+import type { CaptureSessions } from "../session/capture-sessions.ts";
+import { publishTake, type Take } from "./take.ts";
+import { completedVideoDocument, startedVideoDocument } from "./video-document.ts";
+import { createVideoRecordingPaths } from "./video-file-names.ts";
+import { encoderOf, recorderMembers, type VideoRecorder, videoRecorder } from "./video-recorder.ts";
+import { type VideoSettings, videoSettings } from "./video-settings.ts";
+
+const RECORDER_WITHOUT_STOP = -13;
+
+const log = createLogger("camera-service");
+
+/**
+ * Records the live picture. Start and stop run from end to end without a wait, so that no poll, frame or timer
+ * ever meets a half-started or half-finished take.
+ */
+export class VideoRecording {
+  /** The one frame size that a running Wi-Fi take accepts; null when no frames are wanted. */
+  wifiRecordingSize: { width: number; height: number } | null = null;
+  /** From the start until the file is published or given up, also when the encoder ended the take by itself. */
+  #take: Take | null = null;
+  #autoStopTimer: NodeJS.Timeout | undefined;
+  #durationLimitMs: number | null = null;
+  #stoppedAutomatically = false;
+  /** The result of the last take, which polls answer until the next one starts. */
+  #completedStatus: VideoRecordingStatus | null = null;
+  readonly #camera: CaptureCamera;
+  readonly #sessions: Pick<CaptureSessions, "current" | "ensureFolder">;
+  readonly #clock: Clock;
+
+  constructor(
+    camera: CaptureCamera,
+    sessions: Pick<CaptureSessions, "current" | "ensureFolder">,
+    clock: Clock,
+  ) {
+    this.#camera = camera;
+    this.#sessions = sessions;
+    this.#clock = clock;
+  }
+
+  /** Whether this file is the unfinished take, also when it is reached over another way to its folder. */
+  isRecordingInto(path: string): boolean {
+    const temporaryPath = this.#take?.temporaryPath;
+    if (!temporaryPath || basename(path) !== basename(temporaryPath)) return false;
+    return path === temporaryPath || (existsSync(path) && realpathSync(path) === realpathSync(temporaryPath));
+  }
+
+  startVideoRecording(options: VideoRecordingStartOptions = {}): VideoRecordingStatus {
+    const camera = this.#camera;
+    if (!VIDEO_RECORDING_ENABLED) throw new Error("Video recording is disabled");
+    if (camera.localMode) throw new Error("Video recording is not available in local mode");
+    const running = this.#status();
+    if (running.recording) return running;
+    this.#publishLeftTake();
+
+    const recorder = this.#recorder();
+    if (!this.#status().available || !recorder.cameraRecordingStart)
+      throw new Error("Video recording is not available on this computer");
+    const { selectedCamera, selectedFormat, wifiSource } = camera;
+    if (!selectedCamera || !selectedFormat || !camera.firstPreviewFrameReceived)
+      throw new Error("Select a camera and wait for the live preview before recording");
+
+    const session = this.#sessions.current;
+    const sessionPath = this.#sessions.ensureFolder(
+      session,
+      "Capture session folder created for video recording",
+    );
+    const paths = createVideoRecordingPaths(sessionPath, new Date(this.#clock.now()));
+    requireWritable(sessionPath);
+    const video = videoSettings(camera, options);
+    const document = startedVideoDocument(camera, { options, sessionPath, video }, this.#clock);
+    this.#startRecorder(recorder, paths.temporaryPath, video);
+
+    const { source } = selectedCamera;
+    const isWifi = source === "wifi";
+    const wifiBaseline = isWifi && wifiSource ? { ...wifiSource.health.counters } : null;
+    this.#take = { ...paths, source, session, sessionPath, document, wifiBaseline };
+    this.wifiRecordingSize = isWifi ? { width: video.width, height: video.height } : null;
+    wifiSource?.setRecording(isWifi);
+    this.#completedStatus = null;
+    this.#stoppedAutomatically = false;
+    this.#armAutoStop(video.durationLimitMs);
+
+    const status = this.#status();
+    log.info("Video recording started", { path: paths.finalPath, ...video, ...encoderOf(status) });
+    return status;
+  }
+
+  /** Ends the take and publishes its video. With nothing to end, answers the last result again. */
+  stopVideoRecording(automatically = false, reason?: string): VideoRecordingStatus {
+    this.wifiRecordingSize = null;
+    this.#camera.wifiSource?.setRecording(false);
+    this.clearVideoRecordingAutoStopTimer();
+    if (!this.#take && !this.#status().recording) return this.videoRecordingStatus();
+
+    this.#stoppedAutomatically = automatically;
+    try {
+      this.#completedStatus = this.#finalize(reason);
+      return this.#completedStatus;
+    } catch (error) {
+      const { message } = describeError(error);
+      this.#completedStatus = { ...this.#status(), recording: false, outputPath: null, error: message };
+      throw error;
+    } finally {
+      this.#take = null;
+    }
+  }
+
+  /** What the page polls. A take that the encoder ended by itself is published first, so a path that is told exists. */
+  videoRecordingStatus(): VideoRecordingStatus {
+    const status = this.#status();
+    if (this.#take && !status.recording) {
+      try {
+        return this.stopVideoRecording();
+      } catch {
+        // The failure is the completed status now.
+      }
+    }
+    if (!this.#take && this.#completedStatus)
+      return { ...this.#completedStatus, available: this.#status().available };
+    return status;
+  }
+
+  /** Before the camera goes: a take never outlives its camera, and never keeps it from closing. */
+  stopVideoRecordingForCameraShutdown(): void {
+    try {
+      if (this.#take || this.#status().recording) this.stopVideoRecording();
+    } catch (error) {
+      log.error("Video recording stop failed during camera shutdown", describeError(error));
+    }
+  }
+
+  clearVideoRecordingAutoStopTimer(): void {
+    clearTimeout(this.#autoStopTimer);
+    this.#autoStopTimer = undefined;
+  }
+
+  #finalize(reason: string | undefined): VideoRecordingStatus {
+    const take = this.#take;
+    const recorder = this.#recorder();
+    const result = recorder.cameraRecordingStop?.() ?? RECORDER_WITHOUT_STOP;
+    const status = this.#status();
+    const path = take?.temporaryPath ?? "";
+    if (!(result >= 0)) {
+      const error = status.error || this.#failureText(result);
+      log.error("Video recording could not be finalized", { path, error });
+      throw new Error(error);
+    }
+    status.error ??= reason ?? null;
+    if (status.error) log.warn("Video recording ended early", { path, error: status.error });
+    if (!take) throw new Error("The finalized video file is missing");
+
+    const document = completedVideoDocument(take.document, status, this.#wifiCapture(take), this.#clock);
+    const { capture, metadataSaved } = publishTake(take, status, document);
+    log.info("Video recording saved", {
+      path: capture.path,
+      durationMs: status.durationMs,
+      framesWritten: status.framesWritten,
+      framesDropped: status.framesDropped,
+      stoppedAutomatically: status.stoppedAutomatically,
+      ...encoderOf(status),
+    });
+    return { ...status, outputPath: capture.path, metadataSaved };
+  }
+
+  #wifiCapture({ wifiBaseline }: Take): Record<string, unknown> | undefined {
+    const { wifiSource } = this.#camera;
+    if (!wifiBaseline || !wifiSource) return undefined;
+    return {
+      ...wifiSource.diagnostics(),
+      counters: wifiCounterDelta(wifiSource.health.counters, wifiBaseline),
+      counterScope: "recording interval; recorder queue losses are reported separately in timing",
+    };
+  }
+
+  /** A take is asked about, and stopped, on the recorder that started it, whatever camera is open now. */
+  #recorder(): VideoRecorder {
+    const source = this.#take?.source ?? this.#camera.selectedCamera?.source ?? "native";
+    return videoRecorder(this.#camera.native, source);
+  }
+
+  #status(): VideoRecordingStatus {
+    const recorder = this.#recorder();
+    return {
+      available:
+        VIDEO_RECORDING_ENABLED && !this.#camera.localMode && recorder.cameraRecordingAvailable?.() === true,
+      ...recorderMembers(recorder.cameraRecordingStatus?.()),
+      // The recorder goes on naming its temporary file after the end.
+      outputPath: this.#take?.finalPath ?? null,
+      durationLimitMs: this.#durationLimitMs,
+      stoppedAutomatically: this.#stoppedAutomatically,
+    };
+  }
+
+  #publishLeftTake(): void {
+    if (!this.#take) return;
+    try {
+      this.stopVideoRecording();
+    } catch (error) {
+      log.error(
+        "Could not finalize the previous video recording before starting a new one",
+        describeError(error),
+      );
+    }
+  }
+
+  #startRecorder(recorder: VideoRecorder, path: string, video: VideoSettings): void {
+    const { width, height, frameRate, bitrate } = video;
+    const result = recorder.cameraRecordingStart!(path, width, height, frameRate, bitrate);
+    if (result >= 0) return;
+    if (existsSync(path) && !recorder.cameraRecordingStatus?.().recording) {
+      try {
+        rmSync(path);
+      } catch (error) {
+        log.warn("Could not remove the output of a failed video recording", {
+          path,
+          error: describeError(error),
+        });
+      }
+    }
+    throw new Error(this.#failureText(result));
+  }
+
+  #failureText(result: number): string {
+    const isNative = this.#recorder() === this.#camera.native;
+    const lastError = isNative ? this.#camera.native.getLastError?.() : "";
+    return lastError || `Native recorder failed with code ${result}`;
+  }
+
+  #armAutoStop(durationLimitMs: number | null): void {
+    this.clearVideoRecordingAutoStopTimer();
+    this.#durationLimitMs = durationLimitMs;
+    if (durationLimitMs === null) return;
+    this.#autoStopTimer = setTimeout(() => {
+      try {
+        this.stopVideoRecording(true);
+      } catch (error) {
+        log.error("Automatic video recording stop failed", describeError(error));
+      }
+    }, durationLimitMs).unref();
+  }
+}
+
+function requireWritable(sessionPath: string): void {
+  try {
+    accessSync(sessionPath, constants.W_OK);
+  } catch (cause) {
+    const { message } = describeError(cause);
+    throw new Error(`Could not write the recording to the session folder: ${message}`, { cause });
+  }
+}

@@ -1,0 +1,138 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Worker } from "node:worker_threads";
+import sharp from "sharp";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { readExifCaptureMetadata } from "../metadata/exif-utils.ts";
+import type { RawCaptureFrame } from "../photo/capture-frame.ts";
+import type { CaptureJob } from "./capture-job.ts";
+import { CAPTURE_JOB_TIMEOUT_MS, CaptureJobs } from "./capture-jobs.ts";
+
+let folder: string;
+let jobs: CaptureJobs;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "capture-jobs-"));
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await jobs.dispose();
+  rmSync(folder, { recursive: true });
+});
+
+const UUID = "12345678-1234-1234-1234-123456789abc";
+
+/** A red picture with a blue right half. */
+function frame(width = 64, height = 48): RawCaptureFrame {
+  const data = new Uint8Array(width * height * 4);
+  const pixels = new Uint32Array(data.buffer);
+  for (let i = 0; i < pixels.length; i++) pixels[i] = i % width < width / 2 ? 0xff0a0ab4 : 0xffb40a0a;
+  return { width, height, bytesPerRow: width * 4, pixelFormat: "rgba", data };
+}
+
+function job(changes: Partial<CaptureJob> = {}): Omit<CaptureJob, "id"> {
+  const only = frame();
+  return {
+    candidates: [{ frame: only, scoringFrame: only, offsetMs: 0 }],
+    bestMomentEnabled: false,
+    sessionPath: "",
+    outputDirectory: folder,
+    storageMode: "temporary",
+    appVersion: "1.2.3",
+    payload: { captureUuid: UUID, timestamp: "2026-07-22T12:00:00.000Z", finger: "L2", fingerSector: "A" },
+    ...changes,
+  };
+}
+
+async function leftPixel(path: string): Promise<number[]> {
+  return [...(await sharp(path).extract({ left: 8, top: 8, width: 1, height: 1 }).raw().toBuffer())];
+}
+
+test("the main process encodes a photo once; when it refuses, the thread does so in the same colours", async () => {
+  const refuse = vi.fn(async () => {
+    throw new Error("no codec");
+  });
+  for (const encode of [undefined, refuse]) {
+    jobs = new CaptureJobs(encode);
+    const capture = await jobs.runCaptureJob(job(), []);
+    const [red, green, blue] = await leftPixel(capture.path);
+    expect([red, blue]).toEqual([expect.closeTo(180, -1), expect.closeTo(10, -1)]);
+    expect(green).toBeLessThan(30);
+    expect(readExifCaptureMetadata(readFileSync(capture.path)).captureUuid).toBe(UUID);
+    await jobs.dispose();
+  }
+  expect(refuse).toHaveBeenCalledOnce();
+});
+
+test("a second photo of the same second gets a name of its own", async () => {
+  jobs = new CaptureJobs();
+  const captures = await Promise.all([jobs.runCaptureJob(job(), []), jobs.runCaptureJob(job(), [])]);
+  const [first, second] = captures.map(({ fileName }) => fileName).sort((a, b) => a.length - b.length);
+  expect(second).toBe(first!.replace(".jpeg", "_12345678.jpeg"));
+});
+
+test("a failed write keeps the system's code on its way to the user", async () => {
+  jobs = new CaptureJobs();
+  const outputDirectory = join(folder, "a".repeat(300));
+  await expect(jobs.runCaptureJob(job({ outputDirectory }), [])).rejects.toMatchObject({
+    code: "ENAMETOOLONG",
+    path: outputDirectory,
+    syscall: "mkdir",
+  });
+});
+
+/** Threads that do as they are told; the real one takes over afterwards. */
+function jobsWithThread(script: string): Worker[] {
+  const started: Worker[] = [];
+  jobs = new CaptureJobs(undefined, () => {
+    const worker =
+      started.length === 0
+        ? new Worker(script, { eval: true })
+        : new Worker(new URL("../../../../dist/capture.worker.js", import.meta.url));
+    started.push(worker);
+    return worker;
+  });
+  return started;
+}
+
+const LISTEN = 'const { parentPort } = require("node:worker_threads"); let jobs = 0;';
+
+test.each([
+  ["crashes", "throw new Error('out of memory')", "out of memory"],
+  ["ends", "process.exit(0)", "Capture worker stopped before completing the photo"],
+  ["gives up", "process.exit(7)", "Capture worker exited with code 7"],
+])("a thread that %s fails both of its photos, and the next photo works", async (_, end, message) => {
+  const started = jobsWithThread(
+    `${LISTEN} parentPort.on("message", () => { if (++jobs === 2) { ${end} } })`,
+  );
+  const outcomes = await Promise.allSettled([jobs.runCaptureJob(job(), []), jobs.runCaptureJob(job(), [])]);
+  expect(outcomes).toEqual([
+    { status: "rejected", reason: expect.objectContaining({ message }) },
+    { status: "rejected", reason: expect.objectContaining({ message }) },
+  ]);
+  const capture = await jobs.runCaptureJob(job(), []);
+  expect(existsSync(capture.path)).toBe(true);
+  expect(started).toHaveLength(2);
+});
+
+test("a thread that does not answer is ended with all of its photos", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const started = jobsWithThread(`${LISTEN} parentPort.on("message", () => {})`);
+  const first = jobs.runCaptureJob(job(), []);
+  vi.advanceTimersByTime(1000);
+  const second = jobs.runCaptureJob(job(), []);
+  const ended = new Promise((resolve) => started[0]!.once("exit", resolve));
+  vi.advanceTimersByTime(CAPTURE_JOB_TIMEOUT_MS - 1000);
+  const message = "Photo processing timed out. Please retry the capture.";
+  await expect(first).rejects.toThrow(message);
+  await expect(second).rejects.toThrow(message);
+  await ended;
+});
+
+test("the end of the service fails what is pending", async () => {
+  jobsWithThread(`${LISTEN} parentPort.on("message", () => {})`);
+  const pending = jobs.runCaptureJob(job(), []);
+  const disposed = jobs.dispose();
+  await expect(pending).rejects.toThrow("Capture service disposed");
+  await disposed;
+});

@@ -1,0 +1,156 @@
+import { Worker } from "node:worker_threads";
+import {
+  encodeJpegFromBgra,
+  fulfillCaptureWorkerJpegEncode,
+  imageCodec,
+  type JpegEncodeRequest,
+} from "@quillon/framekit";
+import type { CaptureRecord } from "../../../shared/contract/index.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { builtFile } from "../../foundation/built-file.ts";
+import { captureSentryException } from "../../foundation/sentry-service.ts";
+import type { CaptureJob, CaptureJobResult } from "./capture-job.ts";
+import { terminateWorker } from "./terminate-worker.ts";
+
+export const CAPTURE_JOB_TIMEOUT_MS = 30_000;
+
+const log = createLogger("camera-service");
+
+interface PendingJob {
+  resolve(capture: CaptureRecord): void;
+  reject(error: unknown): void;
+  worker: Worker;
+  timer: NodeJS.Timeout;
+}
+
+type EncodeJpeg = (pixels: Uint8Array, width: number, height: number, quality: number) => Promise<Uint8Array>;
+
+/** Hands photos to the capture thread, and starts a new thread after one has failed. */
+export class CaptureJobs {
+  #worker: Worker | null = null;
+  #lastId = 0;
+  readonly #pending = new Map<number, PendingJob>();
+  /** Threads that were told to end: their exit is no failure. */
+  readonly #expectedExits = new WeakSet<Worker>();
+  readonly #encode: EncodeJpeg;
+  readonly #startWorker: () => Worker;
+
+  constructor(
+    encode: EncodeJpeg = (pixels, width, height, quality) =>
+      encodeJpegFromBgra(imageCodec, pixels, width, height, quality),
+    startWorker = () => new Worker(builtFile("capture.worker.js")),
+  ) {
+    this.#encode = encode;
+    this.#startWorker = startWorker;
+  }
+
+  ensureCaptureWorker(): Worker {
+    if (this.#worker) return this.#worker;
+    const worker = this.#startWorker();
+    this.#worker = worker;
+    // Each handler knows its own thread, so a late event of an old one cannot touch the jobs of the next.
+    worker.on("message", (message: CaptureJobResult | JpegEncodeRequest) => this.#hear(worker, message));
+    worker.on("error", (error) => this.#failed(worker, error));
+    worker.on("exit", (code) => this.#ended(worker, code));
+    return worker;
+  }
+
+  /** Resolves with the record of a photo that is safe on the disk. The candidates' pixels are given away. */
+  runCaptureJob(job: Omit<CaptureJob, "id">, transfer: ArrayBuffer[]): Promise<CaptureRecord> {
+    const worker = this.ensureCaptureWorker();
+    const id = ++this.#lastId;
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => this.#timedOut(worker), CAPTURE_JOB_TIMEOUT_MS).unref();
+      this.#pending.set(id, { resolve, reject, worker, timer });
+      try {
+        post(worker, { id, ...job }, transfer);
+      } catch (error) {
+        this.#settle(id)?.reject(error);
+      }
+    });
+  }
+
+  async dispose(): Promise<void> {
+    const worker = this.#worker;
+    for (const id of [...this.#pending.keys()])
+      this.#settle(id)?.reject(new Error("Capture service disposed"));
+    if (worker) await this.#end(worker);
+  }
+
+  #hear(worker: Worker, message: CaptureJobResult | JpegEncodeRequest): void {
+    if (this.#pending.get(message.id)?.worker !== worker) return;
+    if ("type" in message) {
+      void fulfillCaptureWorkerJpegEncode(worker, message, this.#encode, (error) =>
+        log.error("Could not return failed native JPEG request to capture worker", describeError(error)),
+      );
+      return;
+    }
+    const job = this.#settle(message.id)!;
+    if (message.ok) job.resolve(message.capture);
+    else job.reject(jobError(message));
+  }
+
+  #failed(worker: Worker, error: unknown): void {
+    log.error("Capture worker error", describeError(error));
+    captureSentryException(error, { scope: "camera:capture-worker-error" });
+    this.#rejectCaptureJobsForWorker(worker, error);
+    if (worker === this.#worker) void this.#end(worker);
+  }
+
+  #ended(worker: Worker, code: number): void {
+    const error = new Error(
+      code === 0
+        ? "Capture worker stopped before completing the photo"
+        : `Capture worker exited with code ${code}`,
+    );
+    this.#rejectCaptureJobsForWorker(worker, error);
+    if (code !== 0 && !this.#expectedExits.has(worker)) {
+      log.error("Capture worker exited unexpectedly", { code });
+      captureSentryException(error, { scope: "camera:capture-worker-exit", extra: { code } });
+    }
+    if (worker === this.#worker) this.#worker = null;
+  }
+
+  /** A thread that does not answer one job will not answer the next: all of its jobs fail with it. */
+  #timedOut(worker: Worker): void {
+    this.#rejectCaptureJobsForWorker(
+      worker,
+      new Error("Photo processing timed out. Please retry the capture."),
+    );
+    if (worker === this.#worker) void this.#end(worker);
+  }
+
+  #end(worker: Worker): Promise<void> {
+    this.#worker = null;
+    this.#expectedExits.add(worker);
+    return terminateWorker(worker, "Capture");
+  }
+
+  #rejectCaptureJobsForWorker(worker: Worker, error: unknown): void {
+    for (const [id, job] of [...this.#pending]) if (job.worker === worker) this.#settle(id)?.reject(error);
+  }
+
+  #settle(id: number): PendingJob | undefined {
+    const job = this.#pending.get(id);
+    clearTimeout(job?.timer);
+    this.#pending.delete(id);
+    return job;
+  }
+}
+
+function post(worker: Worker, job: CaptureJob, transfer: ArrayBuffer[]): void {
+  try {
+    worker.postMessage(job, transfer);
+  } catch {
+    // Memory that may not change threads is copied.
+    worker.postMessage(job);
+  }
+}
+
+function jobError(failure: Extract<CaptureJobResult, { ok: false }>): Error {
+  const error: NodeJS.ErrnoException = new Error(failure.error || "Capture worker error");
+  if (failure.errorCode) error.code = failure.errorCode;
+  if (failure.errorPath) error.path = failure.errorPath;
+  if (failure.errorSyscall) error.syscall = failure.errorSyscall;
+  return error;
+}

@@ -1,0 +1,135 @@
+import { mkdirSync } from "node:fs";
+import { mirrorRgba, rawFrameToRgba, swapRedBlueRgbaInPlace } from "@quillon/framekit";
+import type { BestMomentRecord, CaptureRecord } from "../../../shared/contract/index.ts";
+import { atomicWriteFileSync } from "../../foundation/atomic-file.ts";
+import { imageFileName } from "../../foundation/session-utils.ts";
+import { injectExifIntoJpeg, jpegContainsCaptureUuid } from "../metadata/exif-utils.ts";
+import {
+  type CaptureCandidate,
+  type EncodedCaptureFrame,
+  isEncodedFrame,
+  type RawCaptureFrame,
+} from "../photo/capture-frame.ts";
+import { analyzeCaptureFrame, selectBestCaptureFrame } from "./best-moment.ts";
+import { uniqueCaptureTarget } from "./capture-file-target.ts";
+import type { CaptureJob } from "./capture-job.ts";
+
+/** Encodes packed BGRA pixels, which the encoder may use up. */
+export type EncodeJpeg = (bgra: Uint8Array, width: number, height: number) => Promise<Uint8Array>;
+
+/** Turns a burst into one photo on the disk. The record is returned only once the file is safe there. */
+export async function processCapture(job: CaptureJob, encodeJpeg: EncodeJpeg): Promise<CaptureRecord> {
+  const candidates = job.candidates.filter(({ frame, scoringFrame }) => frame.data && scoringFrame.data);
+  if (candidates.length === 0 || !job.outputDirectory || !job.payload)
+    throw new Error("Invalid capture job payload");
+
+  const { bestMoment, perceptualHash } = chooseCandidate(candidates, job.bestMomentEnabled);
+  const { frame } = candidates[bestMoment.selectedIndex]!;
+  const metadata = { ...job.payload, dimension: { width: frame.width, height: frame.height }, bestMoment };
+  if (perceptualHash) metadata.perceptualHash = perceptualHash;
+
+  const { horizontal = false, vertical = false } = metadata.imageMirroring ?? {};
+  let jpeg: Uint8Array;
+  if (isEncodedFrame(frame)) {
+    if (horizontal || vertical) throw new Error("A native JPEG capture cannot be mirrored without decoding");
+    jpeg = cameraJpeg(frame);
+  } else {
+    const bgra = finalPixels(frame, horizontal, vertical);
+    metadata.perceptualHash = hashOf(bgra, frame) ?? metadata.perceptualHash;
+    jpeg = await encodeJpeg(bgra, frame.width, frame.height);
+  }
+  jpeg = withExif(jpeg, metadata, job.appVersion);
+
+  const capturedAt = new Date(metadata.timestamp);
+  mkdirSync(job.outputDirectory, { recursive: true });
+  // No wait between the choice of the name and the write: two jobs can never pick the same one.
+  const { fileName, targetPath } = uniqueCaptureTarget(
+    job.outputDirectory,
+    imageFileName({ ...metadata, timestamp: capturedAt }),
+    metadata.captureUuid,
+  );
+  atomicWriteFileSync(targetPath, jpeg);
+  return {
+    id: `${targetPath}:${capturedAt.getTime()}`,
+    path: targetPath,
+    fileName,
+    sessionPath: job.sessionPath,
+    storageMode: job.storageMode,
+    metadata,
+  };
+}
+
+/** The choice only advises: whatever fails in it, the first frame is still a photo. */
+function chooseCandidate(
+  candidates: CaptureCandidate[],
+  enabled: boolean,
+): { bestMoment: BestMomentRecord; perceptualHash?: string } {
+  const outcome = (
+    selectedIndex: number,
+    score: number | null,
+    selectionReason: BestMomentRecord["selectionReason"],
+  ) => ({
+    enabled,
+    candidateCount: candidates.length,
+    selectedIndex,
+    selectedOffsetMs: Math.round(candidates[selectedIndex]!.offsetMs) || 0,
+    score,
+    selectionReason,
+  });
+  try {
+    const selection = selectBestCaptureFrame(candidates.map(({ scoringFrame }) => scoringFrame));
+    const index = enabled ? selection.selectedIndex : 0;
+    const score = Math.round(selection.adjustedScores[index]! * 100) / 100;
+    const reason = enabled && candidates.length > 1 ? "best-score" : "single-frame";
+    return {
+      bestMoment: outcome(index, score, reason),
+      perceptualHash: selection.analyses[index]!.perceptualHash,
+    };
+  } catch {
+    return { bestMoment: outcome(0, null, "fallback") };
+  }
+}
+
+/** The camera's own JPEG goes to the disk as it came: decoding it would only cost quality. */
+function cameraJpeg({ mimeType, width, height, data }: EncodedCaptureFrame): Uint8Array {
+  if (mimeType !== "image/jpeg") throw new Error(`Unsupported encoded capture format: ${mimeType}`);
+  if (!(width > 0 && height > 0 && data.length >= 4 && data[0] === 0xff && data[1] === 0xd8))
+    throw new Error("Invalid native JPEG capture");
+  return data;
+}
+
+function finalPixels(frame: RawCaptureFrame, horizontal: boolean, vertical: boolean): Uint8Array {
+  const bgra = packedBgra(frame);
+  return horizontal || vertical ? mirrorRgba(bgra, frame.width, frame.height, horizontal, vertical) : bgra;
+}
+
+function packedBgra({ data, width, height, bytesPerRow, pixelFormat }: RawCaptureFrame): Uint8Array {
+  // What cameras are grabbed in is what the encoder takes: most photos need no conversion.
+  if (pixelFormat === "bgra" && bytesPerRow === width * 4) return data.subarray(0, width * height * 4);
+  const pixels = rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat);
+  swapRedBlueRgbaInPlace(pixels, width, height);
+  return pixels;
+}
+
+/** The hash describes the saved image, which a mirrored photo's candidate is not. */
+function hashOf(bgra: Uint8Array, { width, height }: RawCaptureFrame): string | undefined {
+  try {
+    const frame = { width, height, bytesPerRow: width * 4, pixelFormat: "bgra", data: bgra } as const;
+    return analyzeCaptureFrame(frame).perceptualHash;
+  } catch {
+    return undefined;
+  }
+}
+
+function withExif(jpeg: Uint8Array, metadata: CaptureRecord["metadata"], appVersion: string): Uint8Array {
+  const { captureUuid } = metadata;
+  try {
+    const described = injectExifIntoJpeg(jpeg, metadata, appVersion);
+    if (captureUuid && !jpegContainsCaptureUuid(described, captureUuid))
+      throw new Error("Capture UUID was not embedded in the JPEG metadata");
+    return described;
+  } catch (cause) {
+    if (!captureUuid) return jpeg;
+    throw new Error("Could not embed the capture UUID in the JPEG metadata", { cause });
+  }
+}

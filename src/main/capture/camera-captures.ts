@@ -46,6 +46,6 @@ export class CameraCaptures implements CaptureShutdown {
 
   /** Measurements drawn just before the end still reach their photo. */
   async dispose(): Promise<void> {
-    await Promise.all([this.jobs.dispose(), this.sessions.current.changesMade()]);
+    await Promise.all([this.jobs.dispose(), this.sessions.changesMade()]);
   }
 }

@@ -22,7 +22,7 @@ const log = createLogger("camera-service");
 export interface PhotoCaptureParts {
   camera: CaptureCamera;
   burst: Pick<CandidateBurst, "collectCaptureCandidates">;
-  sessions: Pick<CaptureSessions, "current" | "ensureFolder">;
+  sessions: Pick<CaptureSessions, "current" | "ensureFolder" | "add">;
   jobs: Pick<CaptureJobs, "runCaptureJob">;
   notices: Pick<SaveFailureNotices, "notifyCaptureSaveFailure">;
   clock: Clock;
@@ -84,7 +84,7 @@ export class PhotoCapture {
     const [capture, processingAndSaveMs] = await this.#timed(() =>
       this.#save(session, request.storageMode, { candidates, bestMomentEnabled, payload }),
     );
-    session.add(capture);
+    sessions.add(session, capture);
     log.info("Capture saved", {
       captureId: capture.id,
       fileName: capture.fileName,
@@ -93,7 +93,7 @@ export class PhotoCapture {
       fingerSector: request.fingerSector,
       bestMoment: capture.metadata.bestMoment,
       perceptualHash: capture.metadata.perceptualHash,
-      capturesCount: session.captures.length,
+      capturesCount: sessions.current.captures.length,
       candidateCollectionMs,
       metadataSnapshotMs,
       processingAndSaveMs,

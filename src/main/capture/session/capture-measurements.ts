@@ -13,12 +13,12 @@ const log = createLogger("camera-service");
 /** Keeps the lines drawn on a capture: in its record, and for a JPEG photo inside the file. */
 export class CaptureMeasurements {
   readonly #camera: Pick<CaptureCamera, "appVersion">;
-  readonly #sessions: Pick<CaptureSessions, "current">;
+  readonly #sessions: Pick<CaptureSessions, "change">;
   readonly #notices: Pick<SaveFailureNotices, "notifyMeasurementSaveFailure">;
 
   constructor(
     camera: Pick<CaptureCamera, "appVersion">,
-    sessions: Pick<CaptureSessions, "current">,
+    sessions: Pick<CaptureSessions, "change">,
     notices: Pick<SaveFailureNotices, "notifyMeasurementSaveFailure">,
   ) {
     this.#camera = camera;
@@ -27,9 +27,8 @@ export class CaptureMeasurements {
   }
 
   async saveCaptureMeasurements(request: SaveMeasurementsRequest): Promise<CaptureRecord> {
-    const session = this.#sessions.current;
     const measurements = normalizeMeasurements(request.measurements);
-    const outcome = await session.change(request, async (capture) => {
+    const outcome = await this.#sessions.change(request, async (capture, session) => {
       if (!capture) throw new Error("Capture not found");
       const measured = () => ({ ...capture, metadata: { ...capture.metadata, measurements } });
       try {

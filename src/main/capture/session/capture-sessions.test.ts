@@ -1,4 +1,5 @@
 import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { basename, dirname, join } from "node:path";
 import { encodeJpegFromBgra, imageCodec } from "@quillon/framekit";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -28,6 +29,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.restoreAllMocks();
+  syncBuiltinESMExports();
   camera.remove();
 });
 
@@ -139,6 +141,29 @@ test("a photo taken while its folder is read again stays in the list", async () 
   ]);
 });
 
+test("what is measured or removed while its folder is read again stays so", async () => {
+  const [first, second, last] = ["L2_A_1.jpeg", "L2_A_2.jpeg", "L2_A_3.jpeg"].map((name) => put(name));
+  await sessions.openExistingSessionFolder();
+  const { stat } = fs.promises;
+  const changed = new Promise<unknown>((resolve) => {
+    camera.send = (_channel, progress) => {
+      if (!("processed" in progress!) || progress.processed !== 2) return;
+      const measured = measurements.saveCaptureMeasurements({ path: first, measurements: [line] });
+      resolve(Promise.all([measured, sessions.removeCapture({ path: second })]));
+    };
+  });
+  vi.spyOn(fs.promises, "stat").mockImplementation((async (path: string) => {
+    if (path === last) await changed;
+    return stat(path);
+  }) as typeof stat);
+  syncBuiltinESMExports();
+  const { captures } = await sessions.openExistingSessionFolder();
+  expect(captures.map(({ path, metadata }) => [path, metadata.measurements])).toEqual([
+    [last, []],
+    [first, [line]],
+  ]);
+});
+
 test("removing deletes the file that was meant, once", async () => {
   const [first, second] = [put("L2_A_1.jpeg"), put("L2_A_2.jpeg")];
   await sessions.openExistingSessionFolder();
@@ -200,6 +225,7 @@ test("the end waits until the last measurements are in the photo", async () => {
   await captures.sessions.openExistingSessionFolder();
   const lists = [1, 2, 3].map((count) => Array<typeof line>(count).fill(line));
   for (const list of lists) void captures.measurements.saveCaptureMeasurements({ path, measurements: list });
+  captures.sessions.startNewSession();
   await captures.dispose();
   expect(readExifCaptureMetadata(fs.readFileSync(path)).measurements).toEqual(lists.at(-1));
 });

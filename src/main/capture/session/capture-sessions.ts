@@ -24,6 +24,7 @@ type SessionCamera = Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore" 
 /** The session that the user works on, and the way from one to the next. */
 export class CaptureSessions {
   current = new CaptureSession();
+  #lastChange: Promise<unknown> = Promise.resolve();
   readonly #camera: SessionCamera;
   readonly #isBeingRecorded: (path: string) => boolean;
 
@@ -35,6 +36,37 @@ export class CaptureSessions {
   sessionInfo(): SessionInfo {
     const { path, captures } = this.current;
     return { sessionPath: path, capturesCount: captures.length, captures: [...captures] };
+  }
+
+  /**
+   * Lists what was captured for a session. When the user has moved on meanwhile nobody sees that list any more, and
+   * the file lies in the folder that it was meant for; that folder may have been opened again.
+   */
+  add(session: CaptureSession, capture: CaptureRecord): void {
+    const isOpen = session === this.current || (session.path !== "" && session.path === this.current.path);
+    if (isOpen) this.current.add(capture);
+  }
+
+  /**
+   * Finds the session's first record with this id or this path and works on its file. Changes run one after
+   * another: a photo that is removed must not come back with the measurements that were still being written.
+   */
+  change<T>(
+    request: { id?: string; path?: string },
+    work: (capture: CaptureRecord | undefined, session: CaptureSession) => Promise<T>,
+  ): Promise<T> {
+    const session = this.current;
+    const id = safeString(request.id);
+    const path = safeString(request.path);
+    const isMeant = (capture: CaptureRecord) => (id && capture.id === id) || (path && capture.path === path);
+    const change = this.#lastChange.then(() => work(session.captures.find(isMeant), session));
+    this.#lastChange = change.catch(() => {});
+    return change;
+  }
+
+  /** Resolves when every change that was asked for so far has been made. */
+  async changesMade(): Promise<void> {
+    await this.#lastChange;
   }
 
   startNewSession(): SessionInfo {
@@ -118,22 +150,25 @@ export class CaptureSessions {
     return this.sessionInfo();
   }
 
-  /** A folder that is opened again stays the same session, with what was captured while it was being read. */
-  #adopt(sessionPath: string, captures: CaptureRecord[], before: Set<CaptureRecord>): void {
+  #adopt(sessionPath: string, read: CaptureRecord[], before: Set<CaptureRecord>): void {
     if (this.current.path !== sessionPath) {
       this.current = new CaptureSession();
       this.current.path = sessionPath;
+      this.current.captures = read;
+      return;
     }
-    const read = new Set(captures.map(({ path }) => path));
-    const added = this.current.captures.filter((capture) => !before.has(capture) && !read.has(capture.path));
-    this.current.captures = [...captures, ...added];
+    // What was taken, measured or removed while the folder was being read is newer than what was read.
+    const now = new Set(this.current.captures);
+    const changed = [...now].filter((capture) => !before.has(capture));
+    const removed = [...before].filter((capture) => !now.has(capture));
+    const outdated = new Set([...changed, ...removed].map(({ path }) => path));
+    this.current.captures = [...read.filter(({ path }) => !outdated.has(path)), ...changed];
   }
 
   async removeCapture(request: RemoveCaptureRequest = {}): Promise<RemoveCaptureResult> {
     const id = safeString(request.id);
     if (!id && !safeString(request.path)) throw new Error("Capture id or path is required");
-    const session = this.current;
-    return session.change(request, async (capture) => {
+    return this.change(request, async (capture, session) => {
       if (!capture) {
         log.warn("Remove capture skipped: capture not found", { targetId: id, targetPath: request.path });
         return this.#removal(false, id || null);

@@ -21,7 +21,6 @@ const log = createLogger("camera-service");
 export interface Take extends VideoRecordingPaths {
   source: VideoSource;
   session: CaptureSession;
-  sessionPath: string;
   document: ScientificVideoMetadata;
   /** The Wi-Fi link's counters at the start. */
   wifiBaseline: Record<string, number> | null;
@@ -51,7 +50,7 @@ export function publishTake(
     path,
     fileName: basename(path),
     mediaType: "video",
-    sessionPath: take.sessionPath,
+    sessionPath: take.session.path,
     storageMode: "session",
     metadata: {
       ...videoCaptureMetadata(document, modifiedMs),
@@ -59,7 +58,6 @@ export function publishTake(
       ...(source && CALIBRATION_SOURCES.includes(source) ? { calibrationSource: source } : {}),
     },
   };
-  take.session.add(capture);
   return { capture, metadataSaved };
 }
 
@@ -94,6 +92,8 @@ function embedMetadata({ temporaryPath }: Take, document: ScientificVideoMetadat
 
 function moveIntoPlace({ temporaryPath, finalPath }: Take): string {
   try {
+    // Renaming would replace a file that has come to this name meanwhile.
+    if (existsSync(finalPath)) throw new Error("The name of the video has been taken");
     renameSync(temporaryPath, finalPath);
   } catch (error) {
     log.error("Could not move the finalized video into place", {

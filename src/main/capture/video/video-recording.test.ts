@@ -231,9 +231,9 @@ test("a take without a frame is deleted, a vanished one is missing", () => {
   expect(captures()).toEqual([]);
 });
 
-test("losing the metadata or the final name does not cost the recording", () => {
+test("losing the metadata or the final name does not cost the recording, nor the file that has the name", () => {
   const { outputPath } = video.startVideoRecording();
-  fs.mkdirSync(outputPath!);
+  fs.writeFileSync(outputPath!, "another video");
   vi.spyOn(fs, "openSync").mockImplementationOnce(() => {
     throw new Error("permission denied");
   });
@@ -242,6 +242,7 @@ test("losing the metadata or the final name does not cost the recording", () => 
   expect(stopped).toMatchObject({ metadataSaved: false, outputPath: temporaryPath, error: null });
   expect(captures().map(({ path }) => path)).toEqual([temporaryPath]);
   expect(fs.readFileSync(temporaryPath)).toEqual(EMPTY_VIDEO);
+  expect(fs.readFileSync(outputPath!, "utf8")).toBe("another video");
 });
 
 test("the duration limit ends a take", () => {
@@ -272,6 +273,8 @@ test("a take belongs to the session in which it began, and to its folder when th
   video.startVideoRecording();
   await sessions.openExistingSessionFolder();
   expect(captures()).toHaveLength(1);
+  sessions.startNewSession();
+  await sessions.openExistingSessionFolder();
   video.stopVideoRecording();
   expect(captures()).toHaveLength(2);
 });

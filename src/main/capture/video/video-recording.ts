@@ -32,12 +32,12 @@ export class VideoRecording {
   /** The result of the last take, which polls answer until the next one starts. */
   #completedStatus: VideoRecordingStatus | null = null;
   readonly #camera: CaptureCamera;
-  readonly #sessions: Pick<CaptureSessions, "current" | "ensureFolder">;
+  readonly #sessions: Pick<CaptureSessions, "current" | "ensureFolder" | "add">;
   readonly #clock: Clock;
 
   constructor(
     camera: CaptureCamera,
-    sessions: Pick<CaptureSessions, "current" | "ensureFolder">,
+    sessions: Pick<CaptureSessions, "current" | "ensureFolder" | "add">,
     clock: Clock,
   ) {
     this.#camera = camera;
@@ -81,7 +81,7 @@ export class VideoRecording {
     const { source } = selectedCamera;
     const isWifi = source === "wifi";
     const wifiBaseline = isWifi && wifiSource ? { ...wifiSource.health.counters } : null;
-    this.#take = { ...paths, source, session, sessionPath, document, wifiBaseline };
+    this.#take = { ...paths, source, session, document, wifiBaseline };
     this.wifiRecordingSize = isWifi ? { width: video.width, height: video.height } : null;
     wifiSource?.setRecording(isWifi);
     this.#completedStatus = null;
@@ -159,6 +159,7 @@ export class VideoRecording {
 
     const document = completedVideoDocument(take.document, status, this.#wifiCapture(take), this.#clock);
     const { capture, metadataSaved } = publishTake(take, status, document);
+    this.#sessions.add(take.session, capture);
     log.info("Video recording saved", {
       path: capture.path,
       durationMs: status.durationMs,

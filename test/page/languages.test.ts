@@ -18,28 +18,25 @@ const textsOfPage = (page: OpenPage["page"]) =>
 
 const others = (Object.keys(I18N) as LanguageCode[]).filter((language) => language !== "en");
 
-it.runIf(others.length > 0)(
-  "leaves no English on any screen or dialog, one language after the other",
-  async () => {
-    const { page, emit } = await openPage({ answers: { bootstrap: { ...bootstrap, cameras: [camera] } } });
-    await page.getByRole("button", { name: "Settings" }).click();
-    for (const language of others) {
-      const table = I18N[language]!;
-      const same = new Set<string>(Object.values(table));
-      const onlyEnglish = new Set<string>(Object.values(I18N.en).filter((text) => !same.has(text)));
-      await emit("onSettingsChanged", { settings: { ...settings, language }, source: "settings:update" });
-      // What is built when a dialog opens takes the language then.
-      await page.evaluate("document.querySelector('#settingsDialog').close()");
-      await page.locator("#openSettingsButton").click();
-      expect(
-        (await textsOfPage(page)).filter((text) => onlyEnglish.has(text)),
-        language,
-      ).toEqual([]);
-    }
-  },
-);
+it("leaves no English on any screen or dialog, one language after the other", async () => {
+  const { page, emit } = await openPage({ answers: { bootstrap: { ...bootstrap, cameras: [camera] } } });
+  await page.getByRole("button", { name: "Settings" }).click();
+  for (const language of others) {
+    const table = I18N[language];
+    const same = new Set<string>(Object.values(table));
+    const onlyEnglish = new Set<string>(Object.values(I18N.en).filter((text) => !same.has(text)));
+    await emit("onSettingsChanged", { settings: { ...settings, language }, source: "settings:update" });
+    // What is built when a dialog opens takes the language then.
+    await page.evaluate("document.querySelector('#settingsDialog').close()");
+    await page.locator("#openSettingsButton").click();
+    expect(
+      (await textsOfPage(page)).filter((text) => onlyEnglish.has(text)),
+      language,
+    ).toEqual([]);
+  }
+});
 
-it.runIf(others.length > 0)("translates idle lines and keeps a live message", async () => {
+it("translates idle lines and keeps a live message", async () => {
   const { page, emit } = await openPage();
   const line = page.locator("#cameraStatus");
   const use = (language: LanguageCode) =>
@@ -51,7 +48,7 @@ it.runIf(others.length > 0)("translates idle lines and keeps a live message", as
   await write("");
   for (const language of others) {
     await use(language);
-    expect(await line.textContent()).toBe(I18N[language]!.cameraStatusIdle);
+    expect(await line.textContent()).toBe(I18N[language].cameraStatusIdle);
   }
   await write("Photo 7 is on its way");
   await use("en");

@@ -2,7 +2,7 @@ import { dom } from "../app/dom.ts";
 import { photoViewerState } from "../app/state.ts";
 
 const MAX_ZOOM = 10;
-/** A zoomed photo's edges can be pulled this far into the canvas, so that lines can start right on them. */
+/** A zoomed photo's edges can be pulled this far into the free part of the canvas, so that lines can start on them. */
 const PAN_MARGIN = 24;
 
 /** In pixels of the photo, from its top left corner. */
@@ -26,10 +26,10 @@ export function photoViewerScreenToImage(clientX: number, clientY: number): Poin
   };
 }
 
-function constrainOffset(offset: number, canvas: number, photo: number): number {
+function constrainOffset(offset: number, canvas: number, photo: number, before = 0, after = 0): number {
   // The tolerance takes up the rounding of the fit's division.
   if (photo <= canvas + 1e-6) return (canvas - photo) / 2;
-  return clampNumber(offset, canvas - photo - PAN_MARGIN, PAN_MARGIN);
+  return clampNumber(offset, canvas - photo - after - PAN_MARGIN, before + PAN_MARGIN);
 }
 
 export function constrainPhotoViewerTransform() {
@@ -38,8 +38,15 @@ export function constrainPhotoViewerTransform() {
   const { width, height } = dom.photoViewerCanvas.getBoundingClientRect();
   photoViewerState.zoom = clampNumber(photoViewerState.zoom, 1, MAX_ZOOM);
   const scale = currentPhotoViewerScale();
+  const { magnificationBadge: badge, photoViewerToolbar: toolbar } = dom;
   photoViewerState.offsetX = constrainOffset(photoViewerState.offsetX, width, image.naturalWidth * scale);
-  photoViewerState.offsetY = constrainOffset(photoViewerState.offsetY, height, image.naturalHeight * scale);
+  photoViewerState.offsetY = constrainOffset(
+    photoViewerState.offsetY,
+    height,
+    image.naturalHeight * scale,
+    badge.offsetTop + badge.offsetHeight,
+    toolbar.offsetHeight && height - toolbar.offsetTop,
+  );
 }
 
 /** The whole photo, as large as the canvas allows. */

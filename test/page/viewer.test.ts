@@ -1,0 +1,266 @@
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import sharp from "sharp";
+import { afterAll, describe, expect, it, vi } from "vitest";
+import type { CaptureMeasurement, SaveMeasurementsRequest } from "../../src/shared/contract/index.ts";
+import { type Answers, bootstrap, closeBrowser, openPage } from "./open-page.ts";
+
+afterAll(closeBrowser);
+// Many gestures in a browser that draws without a graphics card.
+vi.setConfig({ testTimeout: 60_000 });
+
+const picture = (width: number, height: number, background: string) =>
+  sharp({ create: { width, height, channels: 3, background } })
+    .jpeg()
+    .toBuffer();
+
+/** A capture of the default position; more fields where a test needs them. */
+const record = (fileName: string, metadata: object = {}, more: object = {}) => ({
+  id: fileName,
+  path: `/session/${fileName}`,
+  fileName,
+  sessionPath: "/session",
+  storageMode: "session",
+  metadata: { finger: "L2", fingerSector: "A", wholeWidthMillimeters: 2, ...metadata },
+  ...more,
+});
+
+/** The page with captures, whose files may come late. */
+async function openSession(
+  captures: ReturnType<typeof record>[],
+  files: Record<string, Buffer | Promise<Buffer>>,
+  answers: Answers = {},
+) {
+  const session = { sessionPath: "/session", capturesCount: captures.length, captures };
+  const opened = await openPage({ answers: { bootstrap: { ...bootstrap, session }, ...answers } });
+  const { page, calls } = opened;
+  await page.route("**/_file_?*", async (route) => {
+    const name = new URL(route.request().url()).searchParams.get("path")!.split("/").at(-1)!;
+    const file = await files[name];
+    const start = /^bytes=(\d+)-/.exec(route.request().headers().range ?? "")?.[1];
+    const size = file?.length ?? 0;
+    // Videos are read by ranges, else they cannot be searched.
+    const range = { "content-range": `bytes ${start}-${size - 1}/${size}` };
+    const part = start && { status: 206, headers: range, body: file?.subarray(Number(start)) };
+    await route.fulfill(part || { body: file }).catch(() => undefined);
+  });
+  return {
+    ...opened,
+    card: (name: string) => page.locator(".capture-card", { hasText: name }),
+    canvas: page.locator("#photoViewerCanvas"),
+    saves: () =>
+      calls
+        .filter(({ member }) => member === "saveCaptureMeasurements")
+        .map(({ payload }) => (payload as SaveMeasurementsRequest).measurements),
+  };
+}
+
+/** Presses at the first point and releases at the last. */
+async function drag(page: Page, ...points: [x: number, y: number][]) {
+  await page.mouse.move(...points[0]!);
+  await page.mouse.down();
+  for (const point of points) await page.mouse.move(...point);
+  await page.mouse.up();
+}
+
+/** The colour in the middle of the canvas, as its strongest channel. */
+const shownColor = (page: Page) =>
+  page.evaluate(`(() => {
+    const canvas = document.querySelector("#photoViewerCanvas");
+    const { data } = canvas.getContext("2d").getImageData(canvas.width / 2, canvas.height / 2, 1, 1);
+    return ["red", "green", "blue"].find((_, i) => data[i] > 200 && data[(i + 1) % 3] < 100) ?? "none";
+  })()`);
+
+it("never shows a photo that was decoded too late, nor one from before", async () => {
+  const red = await picture(40, 30, "#f00");
+  let deliver = (_file: Buffer) => {};
+  const late = new Promise<Buffer>((resolve) => {
+    deliver = resolve;
+  });
+  const files = { "late.jpeg": late, "blue.jpeg": picture(40, 30, "#00f"), "broken.jpeg": Buffer.from("no") };
+  const names = Object.keys(files);
+  const { page, card } = await openSession(
+    names.map((name) => record(name)),
+    files,
+  );
+  await card("late").click();
+  expect(await shownColor(page)).toBe("none");
+  await card("blue").click();
+  await expect.poll(() => shownColor(page)).toBe("blue");
+  deliver(red);
+  await page.waitForTimeout(300);
+  expect(await shownColor(page)).toBe("blue");
+  await card("broken").click();
+  await page.locator("#photoViewer").waitFor();
+  expect(await page.locator("#photoViewerToolbar").isHidden()).toBe(true);
+});
+
+it("zooms to 1000 %, where a line can start in every corner, and fits the photo to a changed window", async () => {
+  const files = { "large.jpeg": picture(4000, 3000, "#d9a183") };
+  const { page, card, canvas, calls, saves } = await openSession([record("large.jpeg")], files);
+  await card("large").click();
+  await page.locator("#measurementModeButton").click();
+  const percent = page.locator("#photoViewerZoomIndicator");
+  const zoomIn = page.locator("#photoViewerZoomInButton");
+  await zoomIn.click({ clickCount: 2 });
+  expect(await percent.textContent()).toBe("121%");
+  await zoomIn.click({ clickCount: 30 });
+  expect(await percent.textContent()).toBe("1000%");
+
+  const area = (await canvas.boundingBox())!;
+  const toolbar = (await page.locator("#photoViewerToolbar").boundingBox())!;
+  const middle: [number, number] = [area.x + area.width / 2, area.y + area.height / 2];
+  const corners = [
+    [4000, 3000, area.x + area.width - 29, toolbar.y - 29, -1],
+    [0, 0, area.x + 29, area.y + 29, 1],
+  ] as const;
+  let lines = 0;
+  for (const [photoX, photoY, x, y, direction] of corners) {
+    // The first press takes the focus from the button, which Space would work.
+    await drag(page, middle, middle);
+    await page.keyboard.down("Space");
+    await drag(page, middle, [middle[0] + direction * 20_000, middle[1] + direction * 20_000]);
+    await page.keyboard.up("Space");
+    await drag(page, [x, y], [x + direction * 50, y]);
+    await expect.poll(() => saves().at(-1)).toHaveLength(++lines);
+    const { x1, y1 } = saves().at(-1)!.at(-1)!;
+    expect(Math.hypot(x1 - photoX, y1 - photoY)).toBeLessThan(4);
+  }
+  expect(calls.some(({ member }) => member === "capturePhoto")).toBe(false);
+  await page.setViewportSize({ width: 1300, height: 900 });
+  await expect.poll(() => percent.textContent()).toBe("100%");
+});
+
+describe("measurements", () => {
+  const files = { "photo.jpeg": picture(2000, 1500, "#d9a183") };
+  const stored: CaptureMeasurement = { x1: 500, y1: 500, x2: 800, y2: 500, type: "AVASCULAR_AREA" };
+
+  async function openPhoto(metadata: object, answers: Answers = {}, more: object = {}) {
+    const opened = await openSession([record("photo.jpeg", metadata, more)], files, answers);
+    const { page, card, canvas } = opened;
+    await card("photo").click();
+    await page.locator("#photoViewerToolbar").waitFor();
+    const { x, y, width, height } = (await canvas.boundingBox())!;
+    const scale = Math.min(width / 2000, height / 1500);
+    const [left, top] = [x + (width - 2000 * scale) / 2, y + (height - 1500 * scale) / 2];
+    return {
+      ...opened,
+      /** Where a point of the fitted photo lies on the page. */
+      at: (photoX: number, photoY: number): [number, number] => [left + photoX * scale, top + photoY * scale],
+    };
+  }
+  const rounded = (list: CaptureMeasurement[]) =>
+    list.map(({ x1, y1, x2, y2, type }) => [
+      ...[x1, y1, x2, y2].map((value) => Math.round(value / 10) * 10),
+      type,
+    ]);
+
+  it("are drawn, moved, retyped and deleted, each change with one save of the whole list", async () => {
+    const { page, at, saves } = await openPhoto({ measurements: [stored] });
+    const last = () => rounded(saves().at(-1) ?? []);
+    await page.locator("#measurementModeButton").click();
+    await page.locator("#measurementTypeSelect").selectOption("CAPILLARY_LENGTH");
+    await drag(page, at(500, 1000), at(700, 1200));
+    const old = [500, 500, 800, 500, "AVASCULAR_AREA"];
+    await expect.poll(last).toEqual([old, [500, 1000, 700, 1200, "CAPILLARY_LENGTH"]]);
+    // An end stays on the photo; a press without a drag leaves no line.
+    await drag(page, at(700, 1200), at(2300, 1200));
+    await drag(page, at(1500, 300), at(1500, 300));
+    await expect.poll(last).toEqual([old, [500, 1000, 2000, 1200, "CAPILLARY_LENGTH"]]);
+    await page.keyboard.down("Alt");
+    await drag(page, at(500, 500), at(600, 600));
+    await page.keyboard.up("Alt");
+    await expect.poll(saves).toHaveLength(3);
+
+    await page.mouse.click(...at(650, 500), { button: "right" });
+    const menu = page.locator("#measurementContextMenu");
+    expect(await menu.locator("select").inputValue()).toBe("");
+    await menu.locator("select").selectOption("CAPILLARY_WIDTH");
+    await expect.poll(() => last()[0]).toEqual([500, 500, 800, 500, "CAPILLARY_WIDTH"]);
+    await page.keyboard.press("Escape");
+    expect(await menu.isHidden()).toBe(true);
+    await page.mouse.click(...at(650, 500), { button: "right" });
+    await menu.getByText("Delete measurement").click();
+    await expect.poll(last).toEqual([[500, 1000, 2000, 1200, "CAPILLARY_LENGTH"]]);
+    expect(saves()).toHaveLength(5);
+  });
+
+  it("cannot be drawn without a scale, but removed", async () => {
+    const { page, at, saves } = await openPhoto({ measurements: [stored], wholeWidthMillimeters: null });
+    const edit = page.locator("#measurementModeButton");
+    expect(await edit.isDisabled()).toBe(true);
+    expect(await edit.getAttribute("title")).toBe("Measurements require image width calibration");
+    await drag(page, at(500, 1000), at(700, 1200));
+    expect(saves()).toEqual([]);
+    await page.mouse.click(...at(650, 500), { button: "right" });
+    await page.getByText("Delete measurement").click();
+    await expect.poll(saves).toEqual([[]]);
+  });
+
+  it("end with the newest list when answers overtake each other, and leave the upload state alone", async () => {
+    const capture = record("photo.jpeg", {}, { storageMode: "temporary" });
+    const answer = async ({ measurements }: SaveMeasurementsRequest) => {
+      await new Promise((resolve) => setTimeout(resolve, measurements.length === 1 ? 400 : 0));
+      return { ...capture, metadata: { ...capture.metadata, measurements } };
+    };
+    const { page, at, saves, card } = await openPhoto(
+      {},
+      { saveCaptureMeasurements: answer },
+      { storageMode: "temporary", uploadStatus: "uploaded" },
+    );
+    const edit = page.locator("#measurementModeButton");
+    await edit.click();
+    await drag(page, at(500, 1000), at(700, 1200));
+    await drag(page, at(900, 1000), at(1100, 1200));
+    await page.waitForTimeout(600);
+    await page.locator("#backToLiveButton").click();
+    expect(await card("photo").innerText()).toContain("Saved");
+    await card("photo").click();
+    await edit.click();
+    await drag(page, at(1300, 1000), at(1500, 1200));
+    await expect.poll(() => saves().at(-1)).toHaveLength(3);
+  });
+
+  it("say when they could not be saved", async () => {
+    const saveCaptureMeasurements = () => {
+      throw new Error("Capture not found");
+    };
+    const { page, at } = await openPhoto({}, { saveCaptureMeasurements });
+    await page.locator("#measurementModeButton").click();
+    await drag(page, at(500, 1000), at(700, 1200));
+    await page.locator("#cameraNotice.error").waitFor();
+    expect(await page.locator("#cameraNotice").innerText()).toBe("Selected capture was not found");
+  });
+});
+
+it("shows a video by its brightest frame, made only when no recording runs", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "video-"));
+  const path = join(folder, "take.mp4");
+  const darkForOneSecond = "drawbox=t=fill:c=black:enable='lt(t,1)'";
+  const source = ["-f", "lavfi", "-i", "color=white:s=640x480:d=4:r=10", "-vf", darkForOneSecond];
+  execFileSync("ffmpeg", [...source, "-pix_fmt", "yuv420p", "-loglevel", "error", path]);
+  const video = readFileSync(path);
+  rmSync(folder, { recursive: true });
+  const status = { available: true, recording: true, durationMs: 0, durationLimitMs: null };
+  const { page, answers } = await openSession(
+    [record("take.mp4", {}, { mediaType: "video" })],
+    { "take.mp4": video },
+    { getVideoRecordingStatus: () => status },
+  );
+  const tile = page.locator(".video-thumbnail img");
+  await page.waitForTimeout(1500);
+  expect(await tile.isHidden()).toBe(true);
+  answers.getVideoRecordingStatus = { ...status, recording: false };
+  await tile.waitFor();
+  const [width, height, brightness] = (await page.evaluate(`(() => {
+    const image = document.querySelector(".video-thumbnail img");
+    const context = new OffscreenCanvas(1, 1).getContext("2d");
+    context.drawImage(image, 0, 0, 1, 1);
+    return [image.naturalWidth, image.naturalHeight, context.getImageData(0, 0, 1, 1).data[0]];
+  })()`)) as number[];
+  expect([width, height]).toEqual([480, 360]);
+  expect(brightness).toBeGreaterThan(200);
+});

@@ -86,6 +86,14 @@ test("a killed program takes its browser along and does not stop the next start"
   await once(next.child, "exit");
 });
 
+test("a program that ends while it starts leaves no browser either", async () => {
+  const { child } = start();
+  await vi.waitFor(async () => expect(await browsers()).not.toEqual([]), 10_000);
+  child.kill("SIGTERM");
+  expect(await once(child, "exit")).toEqual([0, null]);
+  expect(await browsers()).toEqual([]);
+});
+
 test("without a browser, the message names the package", () => {
   expect(() => findBrowser("Vistrel", { PATH: home })).toThrow('install the package "chromium"');
 });

@@ -17,8 +17,11 @@ if (await shell.claimInstance()) {
   shell.network.serve("orbelle://app", () => new Response("<!doctype html>"));
   await shell.start();
   const window = shell.openWindow({ width: 400, height: 300 });
-  await window.load("orbelle://app/");
-  say("open");
+  // It fails when the program is told to end meanwhile.
+  window.load("orbelle://app/").then(
+    () => say("open"),
+    () => {},
+  );
 } else {
   say("handed over");
   shell.quit();

@@ -8,6 +8,8 @@ import { Contents, type ContentsParts } from "./contents.ts";
 
 type WindowState = NonNullable<Protocol.Browser.Bounds["windowState"]>;
 
+type ScreenArea = [left: number, top: number, width: number, height: number];
+
 export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWindow {
   readonly contents: Contents;
   readonly #host: BrowserHost;
@@ -21,7 +23,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   /** Somebody has agreed to the close that the browser is about to ask for. */
   #released = false;
   /** While the program replaces the page, the browser's question whether to leave it is for nobody. */
-  #loads = 0;
+  #replacing = 0;
   /** Where the page itself wants to go; the same question then is not about closing. */
   #destination = "";
   #document = "";
@@ -62,18 +64,19 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
 
   async load(address: string): Promise<void> {
     if (this.#closed) throw new Error("The window is closed");
-    this.#opening ??= this.#open();
+    this.#opening ??= this.#open().catch((error: Error) => {
+      this.#opening = null;
+      throw error;
+    });
     const session = await this.#opening;
-    this.#loads++;
-    try {
-      const url = this.#parts.addresses.toBrowser(address);
-      const { errorText, loaderId } = await session.send("Page.navigate", { url });
-      if (errorText) throw new Error(`${errorText} at ${address.slice(0, 100)}`);
-      // Without a loader, only the part after "#" has changed.
-      if (loaderId) await this.#untilLoaded(session, loaderId);
-    } finally {
-      this.#loads--;
-    }
+    const url = this.#parts.addresses.toBrowser(address);
+    this.#replacing++;
+    const { errorText, loaderId } = await session
+      .send("Page.navigate", { url })
+      .finally(() => this.#replacing--);
+    if (errorText) throw new Error(`${errorText} at ${address.slice(0, 100)}`);
+    // Without a loader, only the part after "#" has changed.
+    if (loaderId) await this.#untilLoaded(session, loaderId);
   }
 
   show(): void {
@@ -150,7 +153,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       hidden = false,
       permissions = [],
     } = this.#options;
-    const ground = `<title>${title}</title><style>html{background:${background}}</style>`;
+    const ground = `<title>${title.replaceAll("<", "&lt;")}</title><style>html{background:${background}}</style>`;
     const { session, targetId } = await this.#host.openPage({
       width,
       height,
@@ -165,7 +168,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     session.on("Page.frameStartedNavigating", ({ frameId, url }) => leaving(frameId, url));
     session.on("Page.frameStoppedLoading", ({ frameId }) => leaving(frameId, ""));
     session.on("Page.javascriptDialogOpening", ({ type }) => {
-      session.tell("Page.handleJavaScriptDialog", { accept: type !== "beforeunload" || this.#mayLeave() });
+      if (type === "beforeunload") session.tell("Page.handleJavaScriptDialog", { accept: this.#mayLeave() });
     });
     session.once("detached", (lost) => {
       if (!lost) this.#end();
@@ -175,35 +178,37 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       this.#host.browser?.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin });
     }
     const ready = Promise.all([
+      // Asked now, because the answer gets lost when the page is replaced meanwhile.
+      session.send("Runtime.evaluate", {
+        expression: "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]",
+        returnByValue: true,
+      }),
       this.contents.attach(session, targetId, this.#options.bridge),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
       session.send("Emulation.setDefaultBackgroundColorOverride", { color: parseColor(background) }),
     ]);
     session.tell("Runtime.runIfWaitingForDebugger");
-    await ready;
+    const [screen] = await ready;
     this.#alive = true;
-    // Not awaited: the page loads meanwhile. If it is faster, the window stays where the system has put it.
-    if (!hidden) this.#place(session).catch(() => {});
+    // Not awaited: the page loads meanwhile.
+    if (!hidden) this.#place(session, screen.result.value).catch(() => {});
     return session;
   }
 
-  async #place(session: ProtocolSession): Promise<void> {
-    const asked = session.send("Runtime.evaluate", {
-      expression: "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]",
-      returnByValue: true,
-    });
+  async #place(
+    session: ProtocolSession,
+    [left, top, availableWidth, availableHeight]: ScreenArea,
+  ): Promise<void> {
     this.#windowId = (await session.send("Browser.getWindowForTarget")).windowId;
-    if (this.#state !== "normal") await this.#setBounds({ windowState: this.#state });
-    const [left, top, availableWidth, availableHeight] = (await asked).result.value;
     const width = Math.min(this.#options.width, availableWidth);
     const height = Math.min(this.#options.height, availableHeight);
-    const bounds = {
+    await this.#setBounds({
       width,
       height,
       left: left + Math.round((availableWidth - width) / 2),
       top: top + Math.round((availableHeight - height) / 2),
-    };
-    if (this.#state === "normal") await this.#setBounds(bounds);
+    });
+    if (this.#state !== "normal") await this.#setBounds({ windowState: this.#state });
   }
 
   #setState(windowState: WindowState): void {
@@ -217,13 +222,16 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
 
   async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
     if (this.#windowId === null) return;
-    await this.contents.session?.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
+    // It fails when the window has just closed, and then nobody minds.
+    await this.contents.session
+      ?.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds })
+      .catch(() => {});
   }
 
   #mayLeave(): boolean {
     const destination = this.#destination;
     this.#destination = "";
-    if (this.#released || this.#loads > 0) return true;
+    if (this.#released || this.#replacing > 0) return true;
     if (!destination) return this.#mayClose();
     const { addresses } = this.#parts;
     // The browser does not know the program's own scheme, but the shell does.

@@ -38,6 +38,7 @@ export class BrowserHost {
   #awaited: ((page: OpenedPage) => void) | null = null;
   /** Windows open one after the other, so that each knows its page. */
   #queue: Promise<unknown> = Promise.resolve();
+  #stopped = false;
   version = "";
 
   constructor(options: BrowserOptions, events: HostEvents) {
@@ -56,6 +57,7 @@ export class BrowserHost {
   }
 
   async stop(): Promise<void> {
+    this.#stopped = true;
     await this.#process?.stop();
   }
 
@@ -66,6 +68,8 @@ export class BrowserHost {
     for (let attempt = 1; ; attempt++) {
       // Some systems keep a browser without windows running, where it can open none that looks like a program's.
       if (this.#pages.size === 0) await this.#process?.stop();
+      // Else a program that quits while it opens a window would start another browser.
+      if (this.#stopped) throw new Error("The program is ending");
       const running = this.#process;
       const process = running ?? this.#start(wishes);
       const ended = process.ended.then(() => null);
@@ -89,21 +93,22 @@ export class BrowserHost {
     const { browser } = process.connection;
     browser.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
       const session = process.connection.session(sessionId);
-      const window = targetInfo.type === "page" && !targetInfo.url.startsWith("devtools:");
-      if (!window && !(targetInfo.type === "other" && this.#awaited)) {
-        if (waitingForDebugger) session.tell("Runtime.runIfWaitingForDebugger");
-        return;
-      }
+      const { type, targetId, url } = targetInfo;
+      const isWindow = type === "page" && !url.startsWith("devtools:");
       const awaited = this.#awaited;
-      this.#awaited = null;
-      if (!awaited) {
-        // A page opened this window by itself.
-        browser.tell("Target.closeTarget", { targetId: targetInfo.targetId });
-        return;
+      if (isWindow) {
+        this.#pages.set(targetId, session);
+        session.once("detached", () => this.#pages.delete(targetId));
       }
-      this.#pages.set(targetInfo.targetId, session);
-      session.once("detached", () => this.#pages.delete(targetInfo.targetId));
-      awaited({ session, targetId: targetInfo.targetId });
+      if (awaited && (isWindow || type === "other")) {
+        this.#awaited = null;
+        awaited({ session, targetId });
+      } else if (isWindow) {
+        // A page has opened it by itself.
+        browser.tell("Target.closeTarget", { targetId });
+      } else if (waitingForDebugger) {
+        session.tell("Runtime.runIfWaitingForDebugger");
+      }
     });
     browser.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>
       this.#events.pageCrashed(targetId, status, errorCode),

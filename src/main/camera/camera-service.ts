@@ -83,7 +83,15 @@ export class CameraService implements CaptureCamera {
     this.native = options.nativeStack.addon;
     this.nativeDiagnostics = options.nativeStack.diagnostics;
     this.backend = new CameraBackend(this.nativeDiagnostics);
-    log.info("Camera service initialized", { appVersion: this.appVersion, backend: this.backend.name });
+    const settings = this.settingsStore?.get();
+    log.info("Camera service initialized", {
+      appVersion: this.appVersion,
+      backend: this.backend.name,
+      qualityAssessmentEnabled: this.qualityAssessmentEnabled,
+      bestMomentCaptureEnabled: settings?.bestMomentCaptureEnabled !== false,
+      acquisitionCoachEnabled: settings?.acquisitionCoachEnabled !== false,
+      customHandsFreeShortcutCount: Object.keys(settings?.handsFreeShortcuts ?? {}).length,
+    });
   }
 
   get selectedCamera(): CameraDescriptor | null {

@@ -18,8 +18,9 @@ export const imageCodec = {
     try {
       return await sharp(pixels, { raw: { width, height, channels: 4 } })
         .removeAlpha()
+        // Colours at half the size would take a quarter of the red from a capillary that is one pixel wide.
         // Smaller tables would save a few per cent of the file for twice the time.
-        .jpeg({ quality, optimiseCoding: false })
+        .jpeg({ quality, optimiseCoding: false, chromaSubsampling: "4:4:4" })
         .toBuffer();
     } finally {
       swapRedBlueRgbaInPlace(pixels, width, height);

@@ -36,6 +36,14 @@ describe("the image codec", () => {
       expect(Math.abs(decoded.pixels[i]! - pixels[i]!)).toBeLessThanOrEqual(3);
   });
 
+  it("keeps the colour of a capillary that is one pixel wide", async () => {
+    const [skin, capillary] = [0xffd7a591, 0xff963c37];
+    const line = Uint32Array.from({ length: 64 * 64 }, (_, i) => (i % 9 === 4 ? capillary : skin));
+    const { pixels } = await imageCodec.decodeJpeg(await encode(new Uint8Array(line.buffer), 64, 64, 98));
+    const red = [13, 22, 31].map((i) => pixels[i * 4 + 2]);
+    for (const value of red) expect(Math.abs(value! - 0x96)).toBeLessThanOrEqual(4);
+  });
+
   it("refuses pixels that do not fill the size", async () => {
     await expect(encode(new Uint8Array(12), 2, 2, 98)).rejects.toThrow("2 x 2 pixels take 16 bytes, not 12");
   });

@@ -157,7 +157,7 @@ export class FrameLoop {
   }
 
   #countFailedRead(read: FrameRead | undefined): boolean {
-    const { open, events, transport } = this.#camera;
+    const { open, events, transport, start } = this.#camera;
     const code = frameFailureResult(read);
     transport.previewIpcQueueDropped += 1;
     this.consecutiveFrameFailures += 1;
@@ -165,6 +165,7 @@ export class FrameLoop {
       log.warn("Camera preview frame processing failed; retrying", {
         cameraKey: open.selectedCamera?.key,
         format: open.selectedFormat,
+        activeNativeOutput: start.activeNativeOutput,
         result: read?.result,
         lastResult: read?.lastResult,
         code,

@@ -15,6 +15,8 @@ const MANIFEST = `<updates>
   <release version="9.1.0"><notes lang="en">Finer pictures</notes></release>
 </updates>`;
 const releases = createServer((_request, response) => response.end(MANIFEST));
+// A busy machine takes its time.
+const PATIENCE = { timeout: 15_000 };
 let program: Program;
 beforeAll(async () => {
   await once(releases.listen(0, "127.0.0.1"), "listening");
@@ -107,6 +109,21 @@ test("a video's ranges reach the page", async () => {
     );
   expect(await ask("bytes=90-500")).toEqual([206, "bytes 90-99/100", "0123456789"]);
   expect(await ask("bytes=-0")).toEqual([416, "bytes */100", ""]);
+});
+
+test("a page that stood still gets its live picture back", async () => {
+  const { page, log } = program;
+  const drawn = async () => {
+    const text = await page.locator("#previewStats").textContent();
+    return Number(/Drawn (\d+).*ipc-port/.exec(text ?? "")?.[1] ?? 0);
+  };
+  const attached = () => log().split("IPC preview port attached").length - 1;
+  await expect.poll(drawn, PATIENCE).toBeGreaterThan(0);
+  const before = attached();
+  await page.evaluate("{ const end = performance.now() + 3000; while (performance.now() < end); }");
+  await expect.poll(attached, PATIENCE).toBeGreaterThan(before);
+  const whenBack = await drawn();
+  await expect.poll(drawn, PATIENCE).toBeGreaterThan(whenBack);
 });
 
 test("a second start hands over to the first and ends", async () => {

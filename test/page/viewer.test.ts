@@ -94,7 +94,7 @@ it("never shows a photo that was decoded too late, nor one from before", async (
   await page.waitForTimeout(300);
   expect(await shownColor(page)).toBe("blue");
   await card("broken").click();
-  await page.locator("#photoViewer").waitFor();
+  await page.getByAltText("broken.jpeg (photo unavailable)").last().waitFor();
   expect(await page.locator("#photoViewerToolbar").isHidden()).toBe(true);
 });
 

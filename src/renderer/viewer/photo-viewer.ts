@@ -1,6 +1,6 @@
 import { dom } from "../app/dom.ts";
 import { type PageCapture, photoViewerState } from "../app/state.ts";
-import { isLocalRuntimeMode } from "../i18n/translate.ts";
+import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
 import { renderViewerMagnificationBadge } from "../preview/magnification-badge.ts";
 import { refreshPhotoViewer, resizePhotoViewerCanvas } from "./drawing.ts";
 import { hideMeasurementContextMenu } from "./measurement-editing.ts";
@@ -8,7 +8,7 @@ import { normalizeViewerMeasurements } from "./measurements.ts";
 import { fitPhotoViewerToImage } from "./transform.ts";
 import { clearCaptureVideoPoster, setCaptureVideoPoster } from "./video-thumbnails.ts";
 
-/** Raised by everything that is shown, so that a photo that was decoded too late stays hidden. */
+/** Raised with every change of what is shown, so that a photo that was decoded too late stays hidden. */
 let viewerGeneration = 0;
 
 const PHOTO_AT_REST = {
@@ -19,12 +19,17 @@ const PHOTO_AT_REST = {
   dragMode: null,
 } as const;
 
-/** Also closes the file and stops its decoder. */
-function emptyVideoViewer() {
+/** What every change of the shown capture begins with. */
+function leaveShownCapture() {
+  viewerGeneration += 1;
+  hideMeasurementContextMenu();
+  dom.photoViewer.classList.remove("visible");
+  dom.photoViewer.alt = translate("photoTakenAlt");
   const video = dom.videoViewer;
-  video.pause();
   clearCaptureVideoPoster(video);
   video.classList.remove("visible");
+  // Closes the file and stops the decoder.
+  video.pause();
   video.removeAttribute("src");
   video.load();
 }
@@ -35,8 +40,7 @@ export function loadPhotoViewer(
   capture: PageCapture | null,
   { suppressMeasurementControls = false } = {},
 ) {
-  emptyVideoViewer();
-  hideMeasurementContextMenu();
+  leaveShownCapture();
   // In local mode photos are measured in the web application.
   const stored = isLocalRuntimeMode() ? [] : capture?.metadata?.measurements;
   const measurements = normalizeViewerMeasurements(stored);
@@ -48,7 +52,6 @@ export function loadPhotoViewer(
     measurementControlsSuppressed: suppressMeasurementControls,
   });
   renderViewerMagnificationBadge(capture);
-  dom.photoViewer.classList.remove("visible");
   dom.photoViewer.src = source;
   dom.photoViewerCanvas.classList.add("visible", "decoding");
   refreshPhotoViewer();
@@ -57,7 +60,7 @@ export function loadPhotoViewer(
 
 /** The page's image element decodes the photo for the canvas, and shows what it can of one that is damaged. */
 async function showDecodedPhoto(capture: PageCapture | null) {
-  const generation = ++viewerGeneration;
+  const generation = viewerGeneration;
   const image = dom.photoViewer;
   const isDecoded = await image.decode().then(
     () => true,
@@ -68,6 +71,7 @@ async function showDecodedPhoto(capture: PageCapture | null) {
   if (!isDecoded) {
     dom.photoViewerCanvas.classList.remove("visible");
     image.classList.add("visible");
+    image.alt = `${capture?.fileName ?? ""} (${translate("capturePreviewUnavailable")})`;
     return;
   }
   photoViewerState.image = image;
@@ -80,8 +84,7 @@ async function showDecodedPhoto(capture: PageCapture | null) {
 
 /** Shows nothing, so that the live picture is seen again. */
 export function clearPhotoViewer() {
-  viewerGeneration += 1;
-  hideMeasurementContextMenu();
+  leaveShownCapture();
   Object.assign(photoViewerState, PHOTO_AT_REST, {
     source: "",
     captureId: null,
@@ -94,9 +97,7 @@ export function clearPhotoViewer() {
   canvas.classList.remove("visible", "decoding");
   // Else the next photo would begin with a glimpse of this one.
   canvas.getContext("2d")?.reset();
-  dom.photoViewer.classList.remove("visible");
   dom.photoViewer.removeAttribute("src");
-  emptyVideoViewer();
   refreshPhotoViewer();
 }
 

@@ -19,6 +19,7 @@ import {
 } from "./captured-media.ts";
 import { renderCaptures } from "./gallery.ts";
 import { visibleSectors } from "./sectors.ts";
+import { updateCapillaroscopyContext } from "./submission-context.ts";
 import { backToLiveViewer } from "./viewing.ts";
 
 interface SelectorButton {
@@ -151,6 +152,7 @@ export function refreshSelectors({ renderCaptureList = true } = {}) {
   if (renderCaptureList) renderCaptures();
   updateQualityContext();
   renderQualityIndicator(state.quality);
+  updateCapillaroscopyContext();
 }
 
 export function setCaptureMediaFilter(filter: MediaFilter) {

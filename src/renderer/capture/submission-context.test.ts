@@ -1,0 +1,23 @@
+import { expect, it } from "vitest";
+import type { SubmissionDetails } from "../../shared/contract/index.ts";
+import { state } from "../app/state.ts";
+import { capillaroscopyContextText } from "./submission-context.ts";
+
+const folder = (id: string, name: string, children: object[] = []) => ({ folder: { id, name }, children });
+
+it.each([
+  [null, ""],
+  [{ id: "s1", name: " " }, "s1"],
+  [
+    { id: "s1", name: "Visit 2", patientId: "P7", projectId: "p", folderId: "deep" },
+    "Patient: P7  •  Study  •  Week 4  •  Visit 2",
+  ],
+  [{ id: "s1", name: "Visit 2", projectId: "unknown", folderId: "gone" }, "Visit 2"],
+])("names the submission %j as %j", (submission, text) => {
+  state.activeCaptureSubmission = submission as SubmissionDetails | null;
+  Object.assign(state.cloud, {
+    projects: [{ id: "p", name: "Study" }],
+    foldersByProject: { p: [folder("top", "2026", [folder("deep", "Week 4")])] },
+  });
+  expect(capillaroscopyContextText()).toBe(text);
+});

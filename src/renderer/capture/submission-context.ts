@@ -1,0 +1,40 @@
+import type { CloudFolderNode } from "../../shared/contract/index.ts";
+import { dom } from "../app/dom.ts";
+import { state } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
+import { translate } from "../i18n/translate.ts";
+
+function folderName(nodes: readonly CloudFolderNode[], folderId: string): string {
+  for (const { folder, children } of nodes) {
+    const name = folder?.id === folderId ? folder.name : folderName(children ?? [], folderId);
+    if (name) return name;
+  }
+  return "";
+}
+
+/** Names the submission that is being edited, from its organisation down; empty when there is none. */
+export function capillaroscopyContextText(): string {
+  const submission = state.activeCaptureSubmission;
+  const id = safeString(submission?.id);
+  if (!submission || !id) return "";
+  const { organizations, projects, foldersByProject } = state.cloud;
+  const nameOf = (list: readonly { id: string; name: string }[], wanted: string | null) =>
+    wanted ? list.find((entry) => entry.id === wanted)?.name : "";
+  const patientId = safeString(submission.patientId);
+  const folderId = safeString(submission.folderId);
+  return [
+    nameOf(organizations, state.activeCaptureSubmissionOrganizationId),
+    patientId && `${translate("patientLabel")}: ${patientId}`,
+    nameOf(projects, safeString(submission.projectId)),
+    folderId && folderName(Object.values(foldersByProject).flat(), folderId),
+    safeString(submission.name) || id,
+  ]
+    .filter(Boolean)
+    .join("  •  ");
+}
+
+export function updateCapillaroscopyContext() {
+  const text = capillaroscopyContextText();
+  dom.capillaroscopyContext.textContent = text;
+  dom.capillaroscopyContext.classList.toggle("hidden", !text);
+}

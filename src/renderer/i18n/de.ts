@@ -5,7 +5,7 @@ export const I18N_DE: TextTable = {
   title: "Orbelle",
   subtitle: "Version",
   modeCapture: "Neue Kapillaroskopie",
-  modeCaptureEditing: "Kapillaroskopie aus der Cloud bearbeiten",
+  modeCaptureEditing: "Cloud-Kapillaroskopie bearbeiten",
   modeCloud: "Orbelle Cloud",
   modeOrbelleLocal: "Orbelle lokal",
   settings: "Einstellungen",
@@ -176,10 +176,10 @@ export const I18N_DE: TextTable = {
   gscopeFocusRange250Modes: "Standard: {standard}; Kapillar: {capillary}",
   gscopeManualCalibrationAvailabilityNote:
     "Außerhalb des genannten Fokusbereichs ist keine automatische Messung möglich und eine manuelle Kalibrierung nötig. Manuelle Kalibrierungen lassen sich bei ausgeschaltetem Digitalzoom für jede Fokusposition und Vergrößerung anlegen oder auswählen. Ist die automatische Kalibrierung verfügbar, ziehen Sie sie vor, außer Sie sind sicher, dass die manuelle richtig erstellt wurde.",
-  workingDistance40: "3 cm bis unendlich",
+  workingDistance40: "Ab 3 cm",
   workingDistance100: "1–4,5 cm",
-  workingDistance180: "Kontakt bis 1,7 cm",
-  workingDistance250: "Kontakt bis 0,8 cm",
+  workingDistance180: "Bis 1,7 cm",
+  workingDistance250: "Bis 0,8 cm",
   positioningGuide40: "Geringe Vergrößerung und größter Arbeitsbereich.",
   positioningGuide100: "Halten Sie die Spitze des Aufsatzes in diesem Bereich.",
   positioningGuide180: "Aufsetzen oder sehr nah an das Objekt halten.",
@@ -311,11 +311,11 @@ export const I18N_DE: TextTable = {
   manualCalibrationLabel: "manuelle Kalibrierung",
   // Image quality and panoramic warnings
   abcdHighMagnificationWarning:
-    "ABCD-Fotos sind freiwillige Übersichtsbilder mit geringer Vergrößerung. Sie werden nie ausgewertet. Verwenden Sie höchstens 100x.",
+    "ABCD-Fotos sind optionale Übersichtsbilder mit geringer Vergrößerung. Sie werden nie ausgewertet. Verwenden Sie höchstens 100x.",
   abcdPanoramicNote:
-    "Sie nehmen ein Übersichtsfoto (ABCD) auf. ABCD-Fotos zeigen den ganzen Finger mit geringer Vergrößerung, sind freiwillig und werden nie ausgewertet.",
+    "Sie nehmen ein Übersichtsfoto (ABCD) auf. ABCD-Fotos zeigen als optionale Übersicht den ganzen Finger mit geringer Vergrößerung und werden nie ausgewertet.",
   abcdWarning:
-    "WARNUNG: Sie haben den Sektor ABCD eingeschaltet. Er ist nur für Übersichtsfotos gedacht, nie für normale Kapillaroskopie-Fotos. ABCD-Fotos werden nie ausgewertet und zeigen nur freiwillig den ganzen Finger mit geringer Vergrößerung.",
+    "WARNUNG: Sie haben den Sektor ABCD eingeschaltet. Er ist nur für Übersichtsfotos gedacht, nie für normale Kapillaroskopie-Fotos. ABCD-Fotos werden nie ausgewertet und dienen nur als optionale Übersicht des ganzen Fingers mit geringer Vergrößerung.",
   abcdConfirmTitle: "Übersichtsfotos (ABCD) einschalten?",
   abcdConfirmHeader: "Bitte bestätigen",
   abcdConfirmText:
@@ -378,7 +378,7 @@ export const I18N_DE: TextTable = {
     "Dieses Foto endgültig aus der Kapillaroskopie löschen? Das lässt sich nicht rückgängig machen.",
   deleteTemporaryCaptureConfirm:
     "Diese Aufnahme aus der Ansicht entfernen? Sie wurde noch nicht gespeichert.",
-  autoAdvanceFingerSector: "Finger/Sektor automatisch weiterschalten",
+  autoAdvanceFingerSector: "Automatisch weiterschalten",
   captureButtonDisabledNoCamera: "Wählen Sie zuerst eine Kamera",
   captureButtonDisabledInFlight: "Aufnahme läuft",
   captureButtonDisabledViewing: "Sie sehen ein Foto – wählen Sie zuerst „Zum Livebild“",
@@ -661,9 +661,9 @@ export const I18N_DE: TextTable = {
   recordingQualityHighest: "Höchste (Standard)",
   recordingQualityCurrentMode: "Aktueller Kameramodus",
   recordingQualityExampleMode: "Beispielmodus (Kameramodus nicht verfügbar)",
-  recordingQualityEstimate: "Ziel: {rate} Mbit/s · etwa {size} MB/min. Die tatsächliche Größe schwankt.",
+  recordingQualityEstimate: "Ziel: {rate} Mbps · etwa {size} MB/min. Die tatsächliche Größe schwankt.",
   recordingQualityHelp:
-    "Höhere Stufen erhalten mehr Details und brauchen mehr Speicherplatz. Die Bitrate richtet sich nach Auflösung und Bildrate und beträgt höchstens 240 Mbit/s. Nach dem Speichern gilt sie ab der nächsten Aufnahme; Auflösung und Bildrate bleiben gleich.",
+    "Höhere Stufen erhalten mehr Details und brauchen mehr Speicherplatz. Die Bitrate richtet sich nach Auflösung und Bildrate und beträgt höchstens 240 Mbps. Nach dem Speichern gilt sie ab der nächsten Aufnahme; Auflösung und Bildrate bleiben gleich.",
   captureReviewLabel: "Foto nach der Aufnahme zeigen",
   captureReviewNone: "Nicht zeigen",
   settingsDialogTitle: "Einstellungen",
@@ -817,10 +817,10 @@ export const I18N_DE: TextTable = {
   updateReleaseVersionLabel: "Version {version}",
   updateReleaseNoNotes: "Keine Versionshinweise zu dieser Version.",
   updateDownload: "Herunterladen",
-  updateRemindLater: "Später erinnern",
-  updateSkipVersion: "Diese Version überspringen",
+  updateRemindLater: "Später",
+  updateSkipVersion: "Version überspringen",
   cameraControlsReset: "Auf Standard zurücksetzen",
-  cameraControlsRestoreAll: "Alle Standardwerte setzen",
+  cameraControlsRestoreAll: "Alle zurücksetzen",
   cameraControlsApplyFailed: "Die Kameraeinstellung konnte nicht übernommen werden",
   cameraSettingsSaveFailed: "Die Kameraeinstellung wurde geändert, konnte aber nicht gespeichert werden",
   cameraControlAuto: "Auto",

@@ -5,7 +5,7 @@ export const I18N_ES: TextTable = {
   title: "Orbelle",
   subtitle: "Versión",
   modeCapture: "Nueva capilaroscopia",
-  modeCaptureEditing: "Editando capilaroscopia de la nube",
+  modeCaptureEditing: "Editar capilaroscopia en la nube",
   modeCloud: "Nube Orbelle",
   modeOrbelleLocal: "Orbelle local",
   settings: "Configuración",
@@ -176,10 +176,10 @@ export const I18N_ES: TextTable = {
   gscopeFocusRange250Modes: "Estándar: {standard}; capilar: {capillary}",
   gscopeManualCalibrationAvailabilityNote:
     "Fuera del intervalo de enfoque indicado no hay medición automática y se necesita una calibración manual. Las calibraciones manuales se pueden crear o seleccionar con cualquier enfoque y aumento si el zoom digital está desactivado. Cuando la calibración automática esté disponible, dele preferencia, salvo que tenga la certeza de que la manual se hizo correctamente.",
-  workingDistance40: "De 3 cm a infinito",
+  workingDistance40: "Desde 3 cm",
   workingDistance100: "1–4,5 cm",
-  workingDistance180: "De contacto a 1,7 cm",
-  workingDistance250: "De contacto a 0,8 cm",
+  workingDistance180: "Hasta 1,7 cm",
+  workingDistance250: "Hasta 0,8 cm",
   positioningGuide40: "Aumento bajo y el mayor margen de trabajo.",
   positioningGuide100: "Mantenga la punta del cabezal dentro de este margen.",
   positioningGuide180: "Úselo en contacto o muy cerca del objeto.",
@@ -790,7 +790,7 @@ export const I18N_ES: TextTable = {
   helpShortcutsText:
     "Teclas: F1 ayuda, F2/F3 sector anterior/siguiente, F4 tomar foto, F5/F6 dedo anterior/siguiente, F10/F11/F12 tomar foto, Espacio tomar foto, Izquierda/Derecha elemento anterior/siguiente.",
   helpCaptureText:
-    "Se recomienda un microscopio de 200x a 250x (un campo de visión de unos 1,5 a 2,5 mm). Cada uña se divide en 4 sectores. L es la mano izquierda y R la derecha. Los sectores siguen el orden D-C-B-A en la mano izquierda y A-B-C-D en la derecha. Guarde en NONE las fotos cuyo sector no conozca. Las imágenes panorámicas (ABCD) muestran toda la uña y, salvo que se indique lo contrario, no entran en las estadísticas del informe.",
+    "Se recomienda un microscopio de 200x a 250x (un campo de visión de unos 1,5 a 2,5 mm). Cada uña se divide en 4 sectores. L es la mano izquierda y R la derecha. El orden es D-C-B-A en la mano izquierda y A-B-C-D en la derecha. Guarde en NONE las fotos cuyo sector no conozca. Las imágenes panorámicas (ABCD) muestran toda la uña y, por defecto, no entran en las estadísticas del informe.",
   helpLearningResources:
     "Consulte nuestros recursos de aprendizaje para conocer la capilaroscopia del pliegue ungueal y ver imágenes de ejemplo y casos reales.",
   cameraControlsDialogTitle: "Controles de la cámara",
@@ -807,8 +807,8 @@ export const I18N_ES: TextTable = {
   updateReleaseVersionLabel: "Versión {version}",
   updateReleaseNoNotes: "Esta versión no tiene notas.",
   updateDownload: "Descargar",
-  updateRemindLater: "Recordármelo más tarde",
-  updateSkipVersion: "Omitir esta versión",
+  updateRemindLater: "Más tarde",
+  updateSkipVersion: "Omitir versión",
   cameraControlsReset: "Restablecer",
   cameraControlsRestoreAll: "Restablecer todo",
   cameraControlsApplyFailed: "No se pudo aplicar el control de la cámara",

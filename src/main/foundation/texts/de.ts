@@ -128,8 +128,8 @@ export const de: MainTexts = {
   updateDetail:
     "Sie können das Update jetzt laden, sich später erinnern lassen oder diese Version überspringen.",
   updateDownload: "Herunterladen",
-  updateRemindLater: "Später erinnern",
-  updateSkipVersion: "Diese Version überspringen",
+  updateRemindLater: "Später",
+  updateSkipVersion: "Version überspringen",
   loginCallbackSuccess: "Anmeldung erfolgreich",
   loginCallbackSuccessDetail: "Sie können dieses Fenster schließen und zum Programm zurückkehren.",
   loginCallbackFailed: "Anmeldung fehlgeschlagen",

@@ -43,7 +43,7 @@ test("every request that the page can make is answered with an envelope", async 
       ({ ok, error }: { ok: boolean; error?: string }) => ok === true || (ok === false && Boolean(error)),
     );
   }
-  expect(answers.createSubmission).toMatchObject({ ok: false, details: { code: "NOT_AVAILABLE" } });
+  expect(answers.createSubmission).toMatchObject({ ok: false, details: { code: "APP_ERROR_NOT_AVAILABLE" } });
 });
 
 test("a newer release is offered until the user skips it", async () => {

@@ -81,7 +81,12 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     ...options.env,
   };
   const child = spawn(process.execPath, [options.entry ?? MAIN], { cwd: home, env, stdio: "ignore" });
-  const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
+  // A test that runs out of time does not get to stop its program.
+  const abandon = () => child.kill("SIGKILL");
+  process.once("exit", abandon);
+  const ended = new Promise<number | null>((resolve) => child.once("exit", resolve)).finally(() =>
+    process.off("exit", abandon),
+  );
 
   const log = () => {
     const folder = join(userData, "logs");

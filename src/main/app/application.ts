@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { MissingBrowserError, type Shell } from "@vistrel/shell";
 import { APP_NAMESPACE_CLOUD, APP_NAMESPACE_LOCAL } from "../../shared/constants.ts";
+import { errorMessage } from "../bridge/error-details.ts";
 import { loadAppConfig } from "../foundation/app-config.ts";
 import { createLogger, describeError, logUnder } from "../foundation/app-logger.ts";
 import { fetchThrough } from "../foundation/network.ts";
@@ -15,11 +16,20 @@ const log = createLogger("main");
 export async function startApplication(shell: Shell): Promise<void> {
   installErrorHooks();
   readConfigEarly(shell);
-  if (!(await shell.claimInstance())) {
-    log.info("Another instance is running and takes over");
-    shell.quit();
-    return;
+  try {
+    if (!(await shell.claimInstance())) {
+      log.info("Another instance is running and takes over");
+      shell.exit(0);
+    }
+    await shell.start();
+  } catch (error) {
+    // Of a missing browser, the message says what to install; a stack would only hide it.
+    if (!(error instanceof MissingBrowserError)) log.error("The shell did not start", describeError(error));
+    await shell.dialogs.error(shell.name, errorMessage(error));
+    shell.exit(1);
   }
+  fetchThrough(shell.network);
+
   const shutdown = new Shutdown(shell);
   shutdown.installHooks();
 
@@ -35,15 +45,6 @@ export async function startApplication(shell: Shell): Promise<void> {
     if (type === "browser") log.error("Browser process gone", details);
   });
 
-  try {
-    await shell.start();
-  } catch (error) {
-    // The message says what to install; a stack would only hide it.
-    if (!(error instanceof MissingBrowserError)) throw error;
-    await shell.dialogs.error(shell.name, error.message);
-    shell.exit(1);
-  }
-  fetchThrough(shell.network);
   await boot(shell, shutdown);
 }
 

@@ -39,16 +39,13 @@ function stopIfShuttingDown(): void {
   if (sharedState.shutdownInProgress) throw new BootInterrupted();
 }
 
-let running: Promise<void> | null = null;
-
-/** Starts every service and opens the main window. It never throws, and never runs twice at a time. */
-export function boot(shell: Shell, shutdown: Shutdown): Promise<void> {
-  running ??= startServices(shell, shutdown)
-    .catch((error: unknown) => (error instanceof BootInterrupted ? undefined : fail(shell, shutdown, error)))
-    .finally(() => {
-      running = null;
-    });
-  return running;
+/** Starts every service and opens the main window. Every failure ends in a message to the user. */
+export async function boot(shell: Shell, shutdown: Shutdown): Promise<void> {
+  try {
+    await startServices(shell, shutdown);
+  } catch (error) {
+    if (!(error instanceof BootInterrupted)) await fail(shell, shutdown, error);
+  }
 }
 
 async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {

@@ -9,6 +9,7 @@ import type {
   LocalRuntimeInfo,
   PublicProxySettings,
 } from "../../shared/contract/index.ts";
+import { ExpectedUserError } from "../foundation/expected-user-error.ts";
 
 export interface CloudService {
   getSession(): AuthSession;
@@ -27,13 +28,8 @@ export interface LocalStack {
   readonly isDatabaseMaintenanceInProgress: boolean;
 }
 
-export class NotAvailableError extends Error {
-  override readonly name = "NotAvailableError";
-  readonly code = "NOT_AVAILABLE";
-
-  constructor(what: string) {
-    super(`${what} is not available in this version`);
-  }
+export function notAvailable(what: string): ExpectedUserError {
+  return new ExpectedUserError(`${what} is not available in this version`, "APP_ERROR_NOT_AVAILABLE");
 }
 
 export function signedOutCloudService(config: AppConfig): CloudService {
@@ -61,7 +57,7 @@ export const systemProxyService: ProxyService = {
 };
 
 export function createLocalStack(): LocalStack {
-  throw new NotAvailableError("The local database");
+  throw notAvailable("The local database");
 }
 
 export function defaultLocalStorageDataDir(shell: Shell): string {

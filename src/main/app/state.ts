@@ -25,14 +25,10 @@ export interface SharedState {
   /** In local mode also set after a failed start, with `error` telling why. */
   localRuntime: LocalRuntimeInfo | null;
   localStackError: string | null;
-  localApiCrashed: boolean;
   /** The storage folder whose lock this process holds. */
   currentLockStorageDataDir: string | null;
   /** The open descriptor of the lock file. */
   lockFileHandle: number | null;
-
-  ipcRegistered: boolean;
-  appProtocolRegistered: boolean;
 
   shutdownInProgress: boolean;
   /** The main window closes without a question about unsaved captures. */
@@ -63,11 +59,8 @@ export const sharedState: SharedState = {
   localStack: null,
   localRuntime: null,
   localStackError: null,
-  localApiCrashed: false,
   currentLockStorageDataDir: null,
   lockFileHandle: null,
-  ipcRegistered: false,
-  appProtocolRegistered: false,
   shutdownInProgress: false,
   forceWindowClose: false,
   unsavedCloseDialogOpen: false,

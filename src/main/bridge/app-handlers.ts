@@ -124,7 +124,7 @@ function authSessionLogPayload(session: AuthSession, token: string) {
 const textOrNull = (value: unknown) => safeString(value) || null;
 
 function updateSettings(changes: Partial<AppSettings>): AppSettings {
-  const { camera, settings } = requireServices();
+  const { settings } = requireServices();
   const patch = { ...changes };
   // The user's own choice settles what the first-start benchmark would decide; nobody else may set its result.
   delete patch.qualityAssessmentBenchmarkVersion;
@@ -150,7 +150,6 @@ function updateSettings(changes: Partial<AppSettings>): AppSettings {
     qualityAssessmentEnabled: updated.qualityAssessmentEnabled,
     customHandsFreeShortcutCount: Object.keys(updated.handsFreeShortcuts).length,
   });
-  void camera;
   sendToPage("settings:changed", { settings: updated, source: "settings:update" });
   return updated;
 }

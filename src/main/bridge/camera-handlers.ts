@@ -65,6 +65,13 @@ export function cameraHandlers(shell: Shell, language: LanguageCode) {
     "camera:video-procamp:set": ({ cameraKey, sessionId, property, value, flags }) =>
       camera().setVideoProcAmp(cameraKey, sessionId, property, value, flags ?? CDS_CONTROL_FLAG_AUTO),
 
+    "quality:status": () => {
+      const { qualityAssessmentEnabled: requested } = requireServices().settings.get();
+      const { enabled: active, ready: workerReady, reason } = camera().diagnostics().quality;
+      return { requested, modelsAvailable: false, workerReady, initializing: false, active, reason };
+    },
+
+    "calibration:list": () => camera().listCalibrations(),
     "calibration:pick-image": async () => {
       const path = await shell.dialogs.openFile({
         title: mainText(language, "calibrationPickImageTitle"),

@@ -44,7 +44,7 @@ beforeEach(() => {
   registerIpcHandlers(shell as unknown as Shell);
 });
 afterEach(() => {
-  Object.assign(sharedState, initialState, { ipcRegistered: false });
+  Object.assign(sharedState, initialState);
   vi.clearAllMocks();
 });
 

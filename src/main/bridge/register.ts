@@ -1,16 +1,13 @@
 import type { Shell } from "@vistrel/shell";
 import { getLanguage } from "../app/language.ts";
-import { sharedState } from "../app/state.ts";
 import { appHandlers } from "./app-handlers.ts";
 import { answerPreviewPortRequests, cameraHandlers } from "./camera-handlers.ts";
 import { type Handlers, registerHandlers } from "./gate.ts";
 import { systemHandlers } from "./system-handlers.ts";
 import { unavailableHandlers } from "./unavailable.ts";
 
-/** Opens every request channel, once in the life of the process. */
+/** Opens every request channel. */
 export function registerIpcHandlers(shell: Shell): void {
-  if (sharedState.ipcRegistered) return;
-  sharedState.ipcRegistered = true;
   const language = getLanguage(shell);
   const handlers: Handlers = {
     ...cameraHandlers(shell, language),

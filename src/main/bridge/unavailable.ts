@@ -1,8 +1,8 @@
-import { NotAvailableError } from "../app/later-services.ts";
+import { notAvailable } from "../app/later-services.ts";
 import type { Handlers } from "./gate.ts";
 
 const refuse = (what: string) => () => {
-  throw new NotAvailableError(what);
+  throw notAvailable(what);
 };
 const cloud = refuse("The cloud");
 const signIn = refuse("Sign-in");
@@ -31,13 +31,6 @@ export const unavailableHandlers = {
   "cloud:create-folder": cloud,
   "camera:wifi-probe": () => ({ cameras: [], failures: 0 }),
   "camera:wifi-cancel-probe": () => ({ cancelled: true }),
-  "calibration:list": () => ({
-    options: [],
-    recommendedId: null,
-    selectedId: null,
-    activeId: null,
-    automaticCalibrationAvailable: false,
-  }),
   "calibration:set": calibration,
   "calibration:capture-frame": calibration,
   "calibration:save": calibration,
@@ -50,14 +43,6 @@ export const unavailableHandlers = {
   "camera:gscope:set-focus": microscope,
   "camera:gscope:focus-step": microscope,
   "camera:gscope:set-led": microscope,
-  "quality:status": () => ({
-    requested: false,
-    modelsAvailable: false,
-    workerReady: false,
-    initializing: false,
-    active: false,
-    reason: "",
-  }),
   "quality:context": () => ({ applied: true }),
   "local:database-backup": noLocalMode,
   "local:database-restore": noLocalMode,

@@ -88,8 +88,6 @@ export interface AppSchemeOptions {
 
 /** Serves the page and the files that it may show. */
 export function registerAppProtocol(shell: Shell): void {
-  if (sharedState.appProtocolRegistered) return;
-  sharedState.appProtocolRegistered = true;
   const { application, userData, temporary } = shell.folders;
   const respond = createAppScheme({
     pageFolder: join(application, "dist/page"),

@@ -109,7 +109,7 @@ function textBlock(name: string, ...lines: (HTMLElement | string)[]) {
 }
 
 function newCard(key: string, className: string) {
-  const card = element("article", `capture-card ${className}`);
+  const card = element("div", `capture-card ${className}`);
   card.dataset.key = key;
   card.classList.toggle("selected", key === currentReviewImageKey());
   return card;

@@ -1,0 +1,147 @@
+import { afterAll, describe, expect, it } from "vitest";
+import type { CameraDescriptor, CameraSelectionRequest } from "../../src/shared/contract/index.ts";
+import { type Answers, bootstrap, camera, closeBrowser, openPage } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+const format = (size: string, frameRate: number, type: string, formatIndex: number) => {
+  const [width, height] = size.split("x").map(Number) as [number, number];
+  return { width, height, frameRate, type, formatIndex };
+};
+const microscope: CameraDescriptor = {
+  ...camera,
+  formats: [
+    format("1280x720", 30, "YUY2", 4),
+    format("1920x1080", 30, "NV12", 3),
+    format("1920x1080", 60, "MJPG", 5),
+    format("1920x1080", 60, "MJPG", 1),
+    format("640x480", 0, "YUY2", 2),
+  ],
+};
+const wifi: CameraDescriptor = {
+  ...camera,
+  source: "wifi",
+  key: "wifi-1",
+  deviceName: "Wireless Microscope",
+  formats: [format("0x0", 0, "WIFI", -1)],
+  wifi: { host: "192.168.1.1", protocol: "test", networkId: "n" } as CameraDescriptor["wifi"],
+};
+
+/** The main process opens whatever it is asked for, each opening with a session of its own. */
+async function openWith(cameras: CameraDescriptor[], answers: Answers = {}) {
+  let sessionId = 0;
+  const selectCamera = ({ key, width, height }: CameraSelectionRequest) => {
+    sessionId += 1;
+    const opened = cameras.find((candidate) => candidate.key === key)!;
+    return { camera: opened, format: { ...opened.formats[0], width, height }, startResult: 0, sessionId };
+  };
+  const settings = { ...bootstrap.settings, includeWifiCameras: true };
+  const opened = await openPage({
+    answers: {
+      bootstrap: { ...bootstrap, cameras, settings },
+      listCameras: cameras,
+      probeWifiCameras: { cameras: cameras.filter(({ source }) => source === "wifi") },
+      selectCamera,
+      ...answers,
+    },
+  });
+  const { calls, page } = opened;
+  return {
+    ...opened,
+    requests: () => calls.filter(({ member }) => member === "selectCamera").map(({ payload }) => payload),
+    status: () => page.locator("#cameraStatus").textContent(),
+    chosen: () => page.locator("#cameraSelect").inputValue(),
+  };
+}
+
+describe("the choice of a camera", () => {
+  it("offers each size once, the largest first, and opens it in its best format", async () => {
+    const { page, requests } = await openWith([microscope]);
+    expect(await page.locator("#resolutionSelect option").allTextContents()).toEqual([
+      "1920x1080 (60 fps)",
+      "1280x720 (30 fps)",
+      "640x480 (? fps)",
+    ]);
+    await page.locator("#resolutionSelect").selectOption("1280x720");
+    await expect.poll(requests).toEqual([
+      { key: "camera-1", width: 1920, height: 1080, formatIndex: 1 },
+      { key: "camera-1", width: 1280, height: 720, formatIndex: 4 },
+    ]);
+  });
+
+  it("prefers a Wi-Fi microscope until the user chooses another camera", async () => {
+    const { page, requests, chosen } = await openWith([microscope, wifi]);
+    await expect.poll(requests).toEqual([{ key: "wifi-1", width: 0, height: 0, formatIndex: -1 }]);
+    expect(await page.locator("#cameraSelect option").allTextContents()).toEqual([
+      "Wireless Microscope (192.168.1.1)",
+      "Digital Microscope",
+    ]);
+    expect(await page.locator("#resolutionSelect").isDisabled()).toBe(true);
+    await page.locator("#cameraSelect").selectOption("camera-1");
+    await page.locator("#refreshCamerasButton").click();
+    await expect.poll(requests).toHaveLength(3);
+    expect(await chosen()).toBe("camera-1");
+  });
+
+  it("follows the last of two quick choices, whichever answer comes first", async () => {
+    const { page, answers, emit, status, requests } = await openWith([microscope]);
+    await expect.poll(requests).toHaveLength(1);
+    const pending: (() => void)[] = [];
+    answers.selectCamera = ({ width, height }: CameraSelectionRequest) =>
+      new Promise((resolve) => {
+        const sessionId = pending.length + 2;
+        pending.push(() =>
+          resolve({
+            camera: microscope,
+            format: format(`${width}x${height}`, 30, "", 0),
+            startResult: 0,
+            sessionId,
+          }),
+        );
+      });
+    await page.locator("#resolutionSelect").selectOption("1280x720");
+    await page.locator("#resolutionSelect").selectOption("640x480");
+    await expect.poll(() => pending.length).toBe(2);
+    pending[1]!();
+    pending[0]!();
+    const ready = { cameraKey: "camera-1", sessionId: 3, state: "ready", message: "" };
+    const statusWhenReady = () => emit("onCameraStatus", ready).then(status);
+    await expect.poll(statusWhenReady).toBe("Streaming from Digital Microscope (640x480, 30 fps, ipc-event)");
+  });
+
+  it("says what went wrong, and opens the camera when it is chosen again", async () => {
+    const { page, answers, status, requests } = await openWith([microscope], {
+      selectCamera: () => {
+        throw new Error("The device is busy");
+      },
+    });
+    await expect.poll(status).toBe("Camera error: The device is busy");
+    expect(await page.locator("#previewPlaceholder").innerText()).toContain("The device is busy");
+    expect(await page.locator("#captureButton").getAttribute("title")).toBe("Select a camera first");
+    answers.selectCamera = {
+      camera: microscope,
+      format: microscope.formats[0],
+      startResult: 0,
+      sessionId: 2,
+    };
+    await page.locator("#refreshCamerasButton").click();
+    await expect.poll(requests).toHaveLength(2);
+  });
+
+  it("explains an empty list", async () => {
+    const { page, answers, status } = await openWith([]);
+    expect(await status()).toBe("No cameras detected.");
+    for (const [cameraScan, text] of [
+      [{ hint: " Close the other program. " }, "Close the other program."],
+      [
+        { nativeDeviceCount: 3, skippedDevices: [1, 2, 3] },
+        "No usable cameras from native backend (3 skipped with native errors).",
+      ],
+      [{ nativeDeviceCount: 1 }, "No usable cameras from native backend."],
+    ] as const) {
+      answers.getCameraDiagnostics = { cameraScan };
+      await page.locator("#refreshCamerasButton").click();
+      await expect.poll(status).toBe(text);
+    }
+  });
+});

@@ -81,7 +81,9 @@ async function openLive(prepare = "") {
   const opened = await openPage({
     answers: { bootstrap: { ...bootstrap, cameras: [camera] }, selectCamera },
   });
-  await opened.page.evaluate(`{${prepare}}`);
+  // The page has looked for a GPU already.
+  await opened.page.evaluate(`{${prepare}} setPreviewRendererOverrideForTest("auto")`);
+  opened.calls.length = 0;
   await opened.emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "connecting" });
   const reports = () =>
     opened.calls
@@ -250,11 +252,11 @@ describe("the preview port", () => {
     expect(await page.evaluate("acknowledged")).toEqual([1, 4, 5]);
 
     const requests = () => calls.filter(({ member }) => member === "requestPreviewPort").length;
-    expect(requests()).toBe(1);
+    expect(requests()).toBe(0);
     await page.evaluate(`pagePort.dispatchEvent(new Event("close"))`);
     await show(gray(70));
     expect(await color()).toBe(70);
-    await expect.poll(requests).toBe(2);
+    await expect.poll(requests).toBe(1);
     expect(codes()).toContain("preview-port-closed");
   });
 });

@@ -21,6 +21,7 @@ import {
   handlePreviewPortMessage,
   requestPreviewPortIfNeeded,
 } from "../preview/transport.ts";
+import { ensureWebGL } from "../preview/webgl.ts";
 import { stopHandsFreeShortcutRecording } from "../settings/hands-free.ts";
 import { registerPhotoViewerEvents } from "../viewer/input.ts";
 import {
@@ -102,7 +103,10 @@ async function bootstrap() {
     resetPreviewMetrics();
     startVideoRecordingStatusPolling();
     if (!state.selectedCameraKey) return;
-    await selectCurrentCamera();
+    const opened = selectCurrentCamera();
+    // The first frame would wait for the GPU's programs, which can be built while the camera opens.
+    ensureWebGL();
+    await opened;
     restoreCameraLook();
   } catch (error) {
     setCameraStatus(mapFriendlyApiError(error), "error");

@@ -107,7 +107,6 @@ export async function drawFrame(message: PreviewFrameMessage): Promise<boolean> 
     noteRenderFailure("invalid-preview-frame", error, pixelFormat, details);
     return false;
   }
-  hidePreviewPlaceholder();
   ensureCanvasSize(frame.width, frame.height);
   try {
     const webgl = ensureWebGL();
@@ -116,6 +115,7 @@ export async function drawFrame(message: PreviewFrameMessage): Promise<boolean> 
     noteRenderFailure("preview-render-failed", errorText(failure), pixelFormat, size);
     return false;
   }
+  hidePreviewPlaceholder();
   renderPreviewPhysicalScaleLegend(frame.width, frame.height);
   return true;
 }

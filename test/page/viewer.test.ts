@@ -6,7 +6,7 @@ import type { Page } from "playwright-core";
 import sharp from "sharp";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import type { CaptureMeasurement, SaveMeasurementsRequest } from "../../src/shared/contract/index.ts";
-import { type Answers, bootstrap, closeBrowser, openPage } from "./open-page.ts";
+import { type Answers, bootstrap, camera, closeBrowser, openPage } from "./open-page.ts";
 
 afterAll(closeBrowser);
 // Many gestures in a browser that draws without a graphics card.
@@ -35,7 +35,8 @@ async function openSession(
   answers: Answers = {},
 ) {
   const session = { sessionPath: "/session", capturesCount: captures.length, captures };
-  const opened = await openPage({ answers: { bootstrap: { ...bootstrap, session }, ...answers } });
+  const start = { ...bootstrap, session, ...(answers.bootstrap as object) };
+  const opened = await openPage({ answers: { ...answers, bootstrap: start } });
   const { page, calls } = opened;
   await page.route("**/_file_?*", async (route) => {
     const name = new URL(route.request().url()).searchParams.get("path")!.split("/").at(-1)!;
@@ -95,6 +96,38 @@ it("never shows a photo that was decoded too late, nor one from before", async (
   expect(await shownColor(page)).toBe("blue");
   await card("broken").click();
   await page.getByAltText("broken.jpeg (photo unavailable)").last().waitFor();
+  expect(await page.locator("#photoViewerToolbar").isHidden()).toBe(true);
+});
+
+it("gives no tools to a photo that is shown for its review time, but zooms it", async () => {
+  const capture = record("taken.jpeg", { measurements: [{ x1: 1, y1: 1, x2: 9, y2: 9, type: null }] });
+  const files = { "taken.jpeg": picture(400, 300, "#d9a183") };
+  const { page, card, canvas, emit } = await openSession([], files, {
+    bootstrap: { cameras: [camera] },
+    selectCamera: { camera, format: camera.formats[0], startResult: 0, sessionId: 1 },
+    capturePhoto: capture,
+  });
+  const percent = page.locator("#photoViewerZoomIndicator");
+  const toolbar = page.locator("#photoViewerToolbar");
+  await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
+  await page.keyboard.press("F4");
+  await canvas.hover();
+  await page.mouse.wheel(0, -1);
+  await expect.poll(() => percent.textContent()).toBe("110%");
+  expect(await toolbar.isHidden()).toBe(true);
+  await page.locator("#captureButton").waitFor();
+  await page.locator("#sectorButtons button").first().click();
+  await card("taken").click();
+  await toolbar.waitFor();
+});
+
+it("measures nothing in local mode", async () => {
+  const photo = record("photo.jpeg", { measurements: [{ x1: 0, y1: 15, x2: 40, y2: 15, type: null }] });
+  const config = { ...bootstrap.config, localMode: true };
+  const files = { "photo.jpeg": picture(40, 30, "#f00") };
+  const { page, card } = await openSession([photo], files, { bootstrap: { config } });
+  await card("photo").click();
+  await expect.poll(() => shownColor(page)).toBe("red");
   expect(await page.locator("#photoViewerToolbar").isHidden()).toBe(true);
 });
 

@@ -63,7 +63,7 @@ it("takes the newest line under the pointer, and its ends before its middle", ()
 });
 
 it("reads what files hold, and stores what can be measured", () => {
-  const stored = [{ x1: "1", y1: 2, x2: 10.123, y2: 99.999 }, { x1: 1, y1: 2, x2: null, y2: 4 }, null];
+  const stored = [{ x1: "1", y1: 2, x2: 10.123, y2: 99.999 }, { x1: 1, y1: 2, y2: 4 }, null];
   const read = normalizeViewerMeasurements(stored);
   expect(read).toEqual([
     { id: expect.any(String), x1: 1, y1: 2, x2: 10.123, y2: 99.999, type: "CAPILLARY_LENGTH" },

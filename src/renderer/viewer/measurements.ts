@@ -1,4 +1,5 @@
 import type { CaptureMeasurement } from "../../shared/contract/index.ts";
+import { normalizeMeasurements } from "../../shared/measurement-list.ts";
 import { dom } from "../app/dom.ts";
 import { photoViewerState, type ViewerMeasurement } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
@@ -36,39 +37,27 @@ export const chosenMeasurementType = () =>
 /** The width of every drawn line, in pixels of the photo. */
 export const measurementLineWidth = (photoWidth: number) => photoWidth / 1200;
 
-const coordinatesOf = ({ x1, y1, x2, y2 }: Partial<CaptureMeasurement>) => {
-  // "No value" must not count as 0.
-  const [a, b, c, d] = [x1, y1, x2, y2].map((value) => (value == null ? Number.NaN : Number(value)));
-  return { x1: a!, y1: b!, x2: c!, y2: d! };
-};
-
-const isFiniteLine = (line: Omit<CaptureMeasurement, "type">) => Object.values(line).every(Number.isFinite);
-
-/** The list as it is edited. Ids live on the page only. */
+/** The list as it is edited. Ids live on the page only; a line without a type gets the one that is chosen now. */
 export function normalizeViewerMeasurements(stored: unknown): ViewerMeasurement[] {
-  if (!Array.isArray(stored)) return [];
-  return stored.flatMap((entry: Partial<ViewerMeasurement> | null) => {
-    const line = coordinatesOf(entry ?? {});
-    if (!isFiniteLine(line)) return [];
-    const id = safeString(entry?.id) || crypto.randomUUID();
-    return [{ id, ...line, type: safeString(entry?.type) || chosenMeasurementType() }];
-  });
+  return normalizeMeasurements(stored).map((line) => ({
+    ...line,
+    id: crypto.randomUUID(),
+    type: line.type ?? chosenMeasurementType(),
+  }));
 }
 
 const roundMeasurementCoordinate = (value: number) => Math.round(value * 100) / 100;
 
 /** The list as it is stored. */
 export function compactViewerMeasurementsForSave(list: readonly CaptureMeasurement[]): CaptureMeasurement[] {
-  return list.filter(isFiniteMeasurement).map(({ x1, y1, x2, y2, type }) => ({
+  return normalizeMeasurements(list).map(({ x1, y1, x2, y2, type }) => ({
     x1: roundMeasurementCoordinate(x1),
     y1: roundMeasurementCoordinate(y1),
     x2: roundMeasurementCoordinate(x2),
     y2: roundMeasurementCoordinate(y2),
-    type: safeString(type) || null,
+    type,
   }));
 }
-
-const isFiniteMeasurement = (measurement: CaptureMeasurement) => isFiniteLine(coordinatesOf(measurement));
 
 export const measurementDistancePixels = ({ x1, y1, x2, y2 }: CaptureMeasurement) =>
   Math.hypot(x2 - x1, y2 - y1);

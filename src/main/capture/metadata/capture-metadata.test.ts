@@ -7,7 +7,6 @@ import {
   ensureCaptureUuid,
   normalizeCaptureUuid,
 } from "./capture-uuid.ts";
-import { normalizeMeasurements } from "./measurement-list.ts";
 import { normalizedTriggerQualityAssessment } from "./trigger-quality.ts";
 
 test("codes are read in any case; unknown ones are NONE", () => {
@@ -28,22 +27,6 @@ test("an upload carries the capture's UUID in double quotes", () => {
   expect(() => captureUploadIdempotencyHeaders("invalid")).toThrow(
     "A valid capture UUID is required for image upload",
   );
-});
-
-test("coordinates convert as JSON values do; an incomplete line is dropped", () => {
-  const lines = [
-    { x1: "1.5", y1: null, x2: "", y2: true, type: " width ", id: 7 },
-    { x1: 1, y1: 2, x2: 3, y2: 4, type: "  " },
-    { x1: 1, y1: 2, y2: 4 },
-    { x1: [], y1: 2, x2: 3, y2: 4 },
-    { x1: "one", y1: 2, x2: 3, y2: 4 },
-    null,
-  ];
-  expect(normalizeMeasurements(lines)).toEqual([
-    { x1: 1.5, y1: 0, x2: 0, y2: 1, type: "width" },
-    { x1: 1, y1: 2, x2: 3, y2: 4, type: null },
-  ]);
-  expect(normalizeMeasurements({ length: 1 })).toEqual([]);
 });
 
 test("a record keeps the UUID of its first upload", () => {

@@ -6,7 +6,7 @@ import {
   updateCaptureExif,
 } from "@quillon/framekit/exif";
 import type { CaptureMeasurement, CaptureMetadata } from "../../../shared/contract/index.ts";
-import { normalizeMeasurements } from "./measurement-list.ts";
+import { normalizeMeasurements } from "../../../shared/measurement-list.ts";
 
 export { jpegContainsCaptureUuid } from "@quillon/framekit/exif";
 

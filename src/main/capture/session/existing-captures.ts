@@ -1,11 +1,11 @@
 import { access, constants, readFile, stat } from "node:fs/promises";
 import { basename, extname, resolve } from "node:path";
 import type { CaptureMetadata, CaptureRecord } from "../../../shared/contract/index.ts";
+import { normalizeMeasurements } from "../../../shared/measurement-list.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";
 import { normalizeCaptureUuid } from "../metadata/capture-uuid.ts";
 import { readExifCaptureMetadata } from "../metadata/exif-utils.ts";
-import { normalizeMeasurements } from "../metadata/measurement-list.ts";
 import { readScientificVideoMetadata } from "../video/scientific-video-metadata.ts";
 import { videoCaptureMetadata } from "../video/video-capture-metadata.ts";
 

@@ -1,6 +1,6 @@
-import type { CaptureMeasurement } from "../../../shared/contract/index.ts";
+import type { CaptureMeasurement } from "./contract/index.ts";
 
-/** Cleans a measurement list that came from the page or from a file. */
+/** Keeps what can be measured of a list that came from the other side or from a file. */
 export function normalizeMeasurements(value: unknown): CaptureMeasurement[] {
   if (!Array.isArray(value)) return [];
   return value.flatMap((entry) => {

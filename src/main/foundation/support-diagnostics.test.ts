@@ -25,6 +25,7 @@ describe("text", () => {
     ['{"token" : "abc", "n":1}', '{"token" : "<redacted>", "n":1}'],
     ['{"tokenLength":812,"expired":false}', '{"tokenLength":812,"expired":false}'],
     ["Token expired, signing in again", "Token expired, signing in again"],
+    ["The Basic Authentication scheme", "The Basic Authentication scheme"],
   ])("%s", (text, redacted) => {
     expect(redactSupportText(text)).toBe(redacted);
     expect(redactSupportText(redacted)).toBe(redacted);
@@ -48,11 +49,31 @@ describe("text", () => {
     ["kept password='two S3CRET words'"],
     ['kept {"msg":"password=\\"two S3CRET words\\""}'],
     ['kept "token":"S3CRET cut off'],
+    ['kept Cookie: "a=1"; b=S3CRET'],
+    ["kept cookieHeader: a=1; b=S3CRET"],
+    ["kept cookies: [\n  'a=1',\n  'b=S3CRET' ]"],
+    ["{ credentials: { user: 'ana', key: 'S3CRET' }, after: 'kept' }"],
+    ["{ tokens: [ 'a', 'S3CRET' ], after: 'kept' }"],
+    ['{"password"=>"two S3CRET words", "after"=>"kept"}'],
+    ["kept password == 'two S3CRET words'"],
+    ["kept password=`two S3CRET words`"],
+    ["kept PASSWORD 'it''s': password='it''s S3CRET'"],
+    [String.raw`{"body":"{\u0022password\u0022:\u0022two S3CRET\u0022}","after":"kept"}`],
+    ["kept ?next=https%3A%2F%2Fclinic.org%3Faccess_token%3DS3CRET"],
+    ["kept token[]=S3CRET"],
+    ["kept ana:S3CRET@localhost"],
   ])("keeps no secret of %s", (text) => {
     const redacted = redactSupportText(text);
     expect(redacted).not.toMatch(/S3CRET|5300/);
     expect(redacted).toContain("kept");
     expect(redactSupportText(redacted)).toBe(redacted);
+  });
+
+  test("knows a name and password in Base64 without the header's name", () => {
+    const code = Buffer.from("ana:secret").toString("base64");
+    expect(redactSupportText(`["Authorization","Basic ${code}"]`)).toBe(
+      '["Authorization","Basic <redacted>"]',
+    );
   });
 
   test.each([
@@ -63,6 +84,10 @@ describe("text", () => {
     ["/home/ana (1)", `?path=${encodeURIComponent(encodeURIComponent("/home/ana (1)/x"))}`],
     ["/home/ana (1)", String.raw`{"path":"\/home\/ana (1)"}`],
     ["/home/ána", String.raw`"/home/\u00e1na"`],
+    ["/home/ána", "/home/ána/x".normalize("NFD")],
+    ["/home/ana b", `?${new URLSearchParams({ path: "/home/ana b/x" })}`],
+    ['/home/ana "b"', JSON.stringify('/home/ana "b"/x')],
+    ["/home/ana", String.raw`"\u002fhome\u002fana"`],
   ])("knows the folder %s in %s", (value, text) => {
     const redacted = redactSupportText(text, [{ value, replacement: "<home $&>" }]);
     expect(redacted).toContain("<home $&>");
@@ -78,12 +103,16 @@ describe("text", () => {
     expect(redactSupportText("/HOME/ana/Documents/Session/a.jpeg", paths)).toBe("<session>/a.jpeg");
   });
 
-  test("a long run of letters takes no long time", () => {
-    const start = performance.now();
-    redactSupportText("a".repeat(160_000), [{ value: "/home/ana", replacement: "<home>" }]);
-    redactSupportText('token"\\"['.repeat(16_000));
-    expect(performance.now() - start).toBeLessThan(2_000);
-  });
+  test.each(["a", "a.", "%20", "token-", "\\", 'token"\\"['])(
+    "a long run of %j takes no long time",
+    (piece) => {
+      const start = performance.now();
+      redactSupportText(piece.repeat(160_000 / piece.length), [
+        { value: "/home/ana", replacement: "<home>" },
+      ]);
+      expect(performance.now() - start).toBeLessThan(2_000);
+    },
+  );
 });
 
 test("values are bounded, and keys that name a credential lose their value", () => {

@@ -14,16 +14,18 @@ const CREDENTIAL_WORD = new RegExp(WORDS, "i");
  * as `Token":`. The second group is the key's closing quote with the backslashes of JSON inside JSON.
  */
 const CREDENTIAL_KEY = new RegExp(
-  String.raw`(${WORDS})(?:[^"'\\\r\n]{0,100}(\\*["'])\s*:|[\w-]*\s*[=:])\s*`,
+  String.raw`(${WORDS})(?:[^"'\\\r\n]{0,100}(\\*["'])\s*(?::|=>)|[\w.[\]-]{0,100}\s*(?:[=:]+>?|%(?:25)*3[AD]))\s*`,
   "gi",
 );
 
 const ADDRESS_CREDENTIALS = /(:(?:\\*\/){2})[^\s/\\?#"'<>]*@/g;
 /** Without a scheme only in front of an IP address or a port: anything else reads as an e-mail address. */
-const HOST_CREDENTIALS = /[^\s"'<>/@:=]{1,256}:[^\s"'<>/]{0,1024}@(?=[\w.-]+:\d|\d+\.\d+\.\d+\.\d+|\[)/g;
+const HOST_CREDENTIALS =
+  /[^\s"'<>/@:=]{1,256}:[^\s"'<>/]{0,1024}@(?=[\w.-]+:\d|\d+\.\d+\.\d+\.\d+|\[|localhost\b)/g;
 const BEARER_TOKEN = /\bbearer\s+[\w.~+/-]+=*/gi;
+const BASIC_CREDENTIALS = /\bbasic(?:\s|%20)+([\w+/-]+)=*/gi;
 const JWT = /\beyJ[\w-]+\.[\w-]+\.[\w-]+\b/g;
-const EMAIL_ADDRESS = /\b[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}\b/gi;
+const EMAIL_ADDRESS = /\b[\w.%+-]{1,256}@[a-z\d.-]+\.[a-z]{2,}\b/gi;
 
 export function redactSupportText(value: unknown, paths: readonly RedactionPath[] = []): string {
   let text = String(value ?? "");
@@ -31,9 +33,15 @@ export function redactSupportText(value: unknown, paths: readonly RedactionPath[
   const longestFirst = paths.filter((path) => path.value).sort((a, b) => b.value.length - a.value.length);
   for (const path of longestFirst) text = text.replace(pathPattern(path.value), () => path.replacement);
   text = text
+    // How some libraries write the quotes of JSON inside JSON.
+    .replace(/\\u0022/g, String.raw`\"`)
     .replace(ADDRESS_CREDENTIALS, "$1<redacted>@")
     .replace(HOST_CREDENTIALS, "<redacted>@")
     .replace(BEARER_TOKEN, "Bearer <redacted>")
+    // The word is an everyday one; a name, a colon and a password in Base64 are not.
+    .replace(BASIC_CREDENTIALS, (found, code) =>
+      Buffer.from(code, "base64").includes(":") ? "Basic <redacted>" : found,
+    )
     .replace(JWT, "<redacted-jwt>")
     .replace(EMAIL_ADDRESS, "<redacted-email>");
   return redactCredentialPairs(text);
@@ -64,28 +72,26 @@ export function sanitizeSupportValue(
 
 /** Finds a path also where JSON or an address has escaped it, any number of times. */
 function pathPattern(path: string): RegExp {
-  const pieces = Array.from(path, (character) => {
+  const pieces = Array.from(path.normalize(), (character) => {
     if (/[a-z\d]/i.test(character)) return character;
-    if (character === "/") return String.raw`(?:\\*/|${percentEncoded("/")})`;
     // In a file address, a Windows path has ordinary slashes.
-    if (character === "\\") return String.raw`(?:\\+|/|${percentEncoded("\\")}|${percentEncoded("/")})`;
-    const spellings = [character, character.toLowerCase(), character.toUpperCase()].flatMap((spelling) => [
-      spelling.replace(/[$()*+.?[\]^{|}-]/g, String.raw`\$&`),
-      percentEncoded(spelling),
-      Array.from({ length: spelling.length }, (_, index) => {
-        const unit = spelling.charCodeAt(index).toString(16).padStart(4, "0");
-        return String.raw`\\+u${unit}`;
-      }).join(""),
+    const letters = character === "\\" ? ["\\", "/"] : [character.toLowerCase(), character.toUpperCase()];
+    // Some file systems keep a letter and its accent apart.
+    const spellings = new Set(letters.flatMap((letter) => [letter, letter.normalize("NFD")]));
+    const patterns = Array.from(spellings).flatMap((spelling) => [
+      spelling.replace(/./gsu, (sign) => String.raw`\\{0,99}${sign.replace(/[$()*+.?[\\\]^{|}]/, "\\$&")}`),
+      Array.from(Buffer.from(spelling), (byte) => `%(?:25)*${hexadecimal(byte, 2)}`).join(""),
+      spelling.replace(/./gs, (unit) => String.raw`\\{1,99}u${hexadecimal(unit.charCodeAt(0), 4)}`),
     ]);
-    return `(?:${[...new Set(spellings)].join("|")})`;
+    // In a query, a blank may be a plus.
+    if (character === " ") patterns.push(String.raw`\+`);
+    return `(?:${patterns.join("|")})`;
   });
   return new RegExp(pieces.join(""), "gi");
 }
 
-function percentEncoded(character: string): string {
-  return Array.from(Buffer.from(character), (byte) => `%(?:25)*${byte.toString(16).padStart(2, "0")}`).join(
-    "",
-  );
+function hexadecimal(value: number, digits: number): string {
+  return value.toString(16).padStart(digits, "0");
 }
 
 function redactCredentialPairs(text: string): string {
@@ -106,20 +112,19 @@ function redactCredentialPairs(text: string): string {
 function quotedKeyValue(text: string, start: number, [key, word]: RegExpExecArray): [number, string] {
   const quote = quoteAt(text, start);
   if (quote) return [endOfString(text, start, quote), `${quote}<redacted>${quote}`];
-  if ("[{".includes(text.charAt(start))) return [endOfBrackets(text, start), '"<redacted>"'];
+  if (/[[{]/.test(text.charAt(start))) return [endOfBrackets(text, start), '"<redacted>"'];
   // A number may be a PIN; "tokenLength" and the like are what the logs say in place of the secret.
   const isWholeName = /^\W/.test(key.slice(word!.length));
-  const number = isWholeName ? matchAt(/-?\d[\d.e+-]*/iy, text, start) : "";
-  return [start + number.length, number && '"<redacted>"'];
+  const value = isWholeName ? matchAt(/(?!true|false|null)[^\s,;\]}]+/y, text, start) : "";
+  return [start + value.length, value && '"<redacted>"'];
 }
 
-function plainValue(text: string, start: number, [key, word]: RegExpExecArray): [number, string] {
+function plainValue(text: string, start: number, [, word]: RegExpExecArray): [number, string] {
+  if (/[[{]/.test(text.charAt(start))) return [endOfBrackets(text, start), "<redacted>"];
+  // A header's value goes on to the end of its line.
+  if (/^cookie$/i.test(word!)) return [start + matchAt(/.+/y, text, start).length, "<redacted>"];
   const quote = quoteAt(text, start);
   if (quote) return [endOfString(text, start, quote), "<redacted>"];
-  // A header's value goes on to the end of its line.
-  if (/^cookie$/i.test(word!) && /^s?\s*[=:]/i.test(key.slice(word!.length))) {
-    return [start + matchAt(/.+/y, text, start).length, "<redacted>"];
-  }
   const value = matchAt(/<redacted>|[^\s,;]+/y, text, start);
   const credentials = /^authorization$/i.test(word!)
     ? matchAt(/[ \t]+(?!<redacted>).+/y, text, start + value.length)
@@ -132,7 +137,7 @@ function plainValue(text: string, start: number, [key, word]: RegExpExecArray): 
 
 /** The quote that opens here, with its backslashes when the JSON stands inside another text. */
 function quoteAt(text: string, start: number): string {
-  return matchAt(/\\*["']/y, text, start);
+  return matchAt(/\\*["'`]/y, text, start);
 }
 
 /** The index after the closing quote; the end of the line when the text was cut. */
@@ -145,7 +150,10 @@ function endOfString(text: string, start: number, quote: string): number {
     let backslashes = 0;
     while (at - backslashes > from && text[at - backslashes - 1] === "\\") backslashes += 1;
     // The closing quote carries as many backslashes as the opening one, after whole escaped backslashes.
-    if (backslashes >= depth && (backslashes - depth) % (2 * (depth + 1)) === 0) return at + 1;
+    if (backslashes < depth || (backslashes - depth) % (2 * (depth + 1))) continue;
+    // A doubled quote stands for one inside the value, as in SQL.
+    if (!text.startsWith(quote, at + 1)) return at + 1;
+    at += quote.length;
   }
   return lineEnd;
 }

@@ -7,6 +7,7 @@ import { fileURLToPath } from "node:url";
 import type { Shell } from "@vistrel/shell";
 import { build } from "esbuild";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { AppSettingsStore } from "../foundation/app-settings.ts";
 import type { LocalStack } from "./later-services.ts";
 import { Shutdown } from "./shutdown.ts";
 import { sharedState } from "./state.ts";
@@ -29,6 +30,14 @@ afterEach(() => {
 
 const camera = (dispose: () => Promise<void>) => ({ dispose }) as unknown as typeof sharedState.cameraService;
 const never = () => new Promise<void>(() => {});
+
+test("the settings are closed when the camera has made its last change", async () => {
+  const calls: string[] = [];
+  sharedState.cameraService = camera(async () => void calls.push("camera"));
+  sharedState.settingsStore = { close: () => calls.push("settings") } as unknown as AppSettingsStore;
+  await shutdown.shutdownApplication("before-quit");
+  expect(calls).toEqual(["camera", "settings"]);
+});
 
 test("a service that fails to end does not keep the program", async () => {
   const stop = vi.fn(async () => {});

@@ -73,6 +73,7 @@ export class Shutdown {
     log.info("App shutdown started", { reason });
     closeSplash();
     await this.disposeCameraService();
+    sharedState.settingsStore?.close();
     sharedState.proxyService?.dispose();
     sharedState.proxyService = null;
     await this.stopLocalStack();

@@ -103,6 +103,15 @@ test.each([
   else expect(loadAppConfig(app).localMode).toBe(false);
 });
 
+test.each(["not an address", "localhost:8080", "mailto:ana@clinic.example"])(
+  "%s is no web address",
+  (address) => {
+    write("work/config.json", { apiURL: address, webApplicationURL: address });
+    const { apiURL, webApplicationURL } = DEPLOYMENT;
+    expect(loadAppConfig(app)).toMatchObject({ apiURL, webApplicationURL });
+  },
+);
+
 test.each([
   [["--a", " ", 5], ["--a"]],
   ["--a, --b", ["--a", "--b"]],

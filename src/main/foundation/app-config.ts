@@ -150,7 +150,8 @@ function toLocalApiRuntime(value: string): string {
 }
 
 function ensureTrailingSlash(address: string, fallback: string): string {
-  if (!URL.canParse(address)) return fallback;
+  // "localhost:8080" parses too, as an address that can have no path.
+  if (!URL.canParse("/", address)) return fallback;
   const url = new URL(address);
   if (!url.pathname.endsWith("/")) url.pathname += "/";
   return url.href;

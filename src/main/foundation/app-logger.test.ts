@@ -78,6 +78,15 @@ test("each day and each 5 MiB have a file of their own, and ten remain", () => {
   ]);
 });
 
+test("an old file that cannot be removed does not let the new one grow", () => {
+  for (let part = 1; part <= 10; part += 1) {
+    mkdirSync(join(folder, "logs", `logFile-2026-07-01.${part}.log`), { recursive: true });
+  }
+  const log = logger.createLogger("a");
+  for (let count = 0; count < 6; count += 1) log.debug("x".repeat(1024 * 1024));
+  expect(readdirSync(join(folder, "logs"))).toContain("logFile-2026-07-22.1.log");
+});
+
 test("without a log folder, lines go to the console", () => {
   writeFileSync(join(folder, "logs"), "a file has the name");
   logger.createLogger("a").warn("still told");

@@ -122,8 +122,9 @@ function openDailyFiles(folder: string): (line: string, time: Date) => void {
       size = 0;
     }
     appendFileSync(path(), line);
-    if (size === 0) for (const old of files().slice(0, -MAX_FILES)) rmSync(join(folder, old.name));
+    const begun = size === 0;
     size += bytes;
+    if (begun) for (const old of files().slice(0, -MAX_FILES)) rmSync(join(folder, old.name));
   };
 }
 

@@ -1,6 +1,6 @@
-import { refreshCameraList, setIncludeWifiCamerasFromUi } from "../capture/camera-list.ts";
-import { populateResolutionSelect, storedResolution } from "../capture/camera-selects.ts";
-import { selectCurrentCamera } from "../capture/cameras.ts";
+import { refreshCameraList, setIncludeWifiCamerasFromUi } from "../camera/list.ts";
+import { selectCurrentCamera } from "../camera/opening.ts";
+import { populateResolutionSelect, storedResolution } from "../camera/selects.ts";
 import { registerGalleryEvents } from "../capture/gallery-input.ts";
 import {
   closeAcquisitionOptionsMenus,

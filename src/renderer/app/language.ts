@@ -1,4 +1,4 @@
-import { populateCameraSelect } from "../capture/camera-selects.ts";
+import { populateCameraSelect } from "../camera/selects.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
 import { setSessionPath } from "../capture/session-folder.ts";

@@ -1,13 +1,13 @@
-import { applyNoCameraDiagnostics } from "../capture/camera-list.ts";
-import { populateCameraSelect } from "../capture/camera-selects.ts";
-import { selectCurrentCamera } from "../capture/cameras.ts";
+import { applyNoCameraDiagnostics } from "../camera/list.ts";
+import { selectCurrentCamera } from "../camera/opening.ts";
+import { populateCameraSelect } from "../camera/selects.ts";
+import { handleWifiCamerasDiscovered, refreshWifiCameraList } from "../camera/wifi.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
 import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { startVideoRecordingStatusPolling } from "../capture/recording.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
 import { handleSessionLoadProgress } from "../capture/session.ts";
 import { setSessionPath } from "../capture/session-folder.ts";
-import { handleWifiCamerasDiscovered, refreshWifiCameraList } from "../capture/wifi-cameras.ts";
 import { queryPendingUpdate, registerUpdateDialogEvents } from "../dialogs/update.ts";
 import { applyLanguageTexts } from "../i18n/apply.ts";
 import { translate } from "../i18n/translate.ts";

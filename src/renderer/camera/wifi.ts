@@ -3,8 +3,8 @@ import { dom } from "../app/dom.ts";
 import { unwrapResult } from "../app/errors.ts";
 import { state } from "../app/state.ts";
 import { currentSelectedCamera } from "../preview/status-line.ts";
-import { isManuallySelected, isWifi, populateCameraSelect } from "./camera-selects.ts";
-import { selectCurrentCamera } from "./cameras.ts";
+import { selectCurrentCamera } from "./opening.ts";
+import { isManuallySelected, isWifi, populateCameraSelect } from "./selects.ts";
 
 /** Raised by every probe, discovery report and switch-off: the answer of an older probe is dropped. */
 let wifiScanGeneration = 0;

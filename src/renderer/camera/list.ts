@@ -6,9 +6,9 @@ import { safeString } from "../app/utilities.ts";
 import { applyCameraMirrorPreference } from "../dialogs/camera-preferences.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
 import { currentSelectedCamera, setCameraStatus, showPreviewPlaceholder } from "../preview/status-line.ts";
-import { isWifi, populateCameraSelect } from "./camera-selects.ts";
-import { beginCameraChange, selectCurrentCamera, showCameraError } from "./cameras.ts";
-import { dropRunningProbe, refreshWifiCameraList } from "./wifi-cameras.ts";
+import { beginCameraChange, selectCurrentCamera, showCameraError } from "./opening.ts";
+import { isWifi, populateCameraSelect } from "./selects.ts";
+import { dropRunningProbe, refreshWifiCameraList } from "./wifi.ts";
 
 /** Reads the list again, which also finds a camera that was plugged in meanwhile. */
 export async function refreshCameraList() {

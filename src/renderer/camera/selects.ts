@@ -2,9 +2,9 @@ import type { CameraDescriptor, CameraFormat } from "../../shared/contract/index
 import { dom } from "../app/dom.ts";
 import { state } from "../app/state.ts";
 import { normalizeDevicePersistId, safeString } from "../app/utilities.ts";
+import { setCameraReady } from "../capture/capture-controls.ts";
 import { translate } from "../i18n/translate.ts";
 import { currentSelectedCamera } from "../preview/status-line.ts";
-import { setCameraReady } from "./capture-controls.ts";
 
 /** The camera that the user chose by hand keeps its place when the list changes. */
 let manuallySelectedCameraKey: string | null = null;

@@ -3,6 +3,9 @@ import { dom } from "../app/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
 import { activeUiMode, CAMERA_TYPE_DINO, state } from "../app/state.ts";
 import { reportRendererError, sleep } from "../app/utilities.ts";
+import { setCameraReady } from "../capture/capture-controls.ts";
+import { refreshVideoRecordingStatus } from "../capture/recording.ts";
+import { backToLiveViewer } from "../capture/viewing.ts";
 import {
   applyCameraMirrorPreference,
   cancelPendingCameraControlRestore,
@@ -19,16 +22,7 @@ import {
 } from "../preview/status-line.ts";
 import { replacePreviewCanvas } from "../preview/surface.ts";
 import { closePreviewPort } from "../preview/transport.ts";
-import {
-  chosenFormat,
-  isWifi,
-  populateCameraSelect,
-  rememberManualSelection,
-  sizeKey,
-} from "./camera-selects.ts";
-import { setCameraReady } from "./capture-controls.ts";
-import { refreshVideoRecordingStatus } from "./recording.ts";
-import { backToLiveViewer } from "./viewing.ts";
+import { chosenFormat, isWifi, populateCameraSelect, rememberManualSelection, sizeKey } from "./selects.ts";
 
 /** Makes every answer that is still on its way stale, and shows that there is no picture now. */
 export function beginCameraChange(): number {

@@ -127,6 +127,16 @@ export interface WindowOptions {
   permissions?: "local-fonts"[];
   /** A page that no window ever shows. */
   hidden?: boolean;
+  /** Lets the page embed web sites in frames. Without it, it embeds only the program's own pages. */
+  guests?: GuestOptions;
+}
+
+export interface GuestOptions {
+  /** Whether a frame may begin at this address. */
+  admits(address: string): boolean;
+  /** Runs in every frame of a guest before the site's own scripts; built on `@vistrel/shell/page`. */
+  bridge: string;
+  userAgent?: string;
 }
 
 export interface WindowEvents {
@@ -179,6 +189,28 @@ export interface ContentsEvents {
   /** The page's process ended. `load` brings the page back. */
   gone: [reason: GoneReason, exitCode: number | null];
   destroyed: [];
+  /** A web site has been embedded. Listeners that are added now miss nothing. */
+  guest: [guest: Guest];
+
+  // The rest comes from guests only.
+  /** The site, or a redirect of its server, wants another document. Cancelling keeps the present one. */
+  navigate: [event: Cancellable, address: string];
+  /** Another address is shown; `inPage` when the document has stayed. */
+  navigated: [address: string, inPage: boolean];
+  /** The document can be worked with; pictures may still be missing. */
+  ready: [];
+  /** The browser's name for the failure, such as "net::ERR_NAME_NOT_RESOLVED". */
+  "load-failed": [address: string, error: string];
+  /** The site asked for a window. It gets none. */
+  popup: [address: string];
+  command: [name: string];
+}
+
+/** A web site in a frame of the program's page. It has a process of its own. */
+export interface Guest extends PageContents {
+  load(address: string): Promise<void>;
+  /** Runs a script as if the user had just clicked, and gives what it is worth. */
+  run(script: string): Promise<unknown>;
 }
 
 export interface PageContents extends EventEmitter<ContentsEvents> {
@@ -245,8 +277,26 @@ export type AddressHandler = (request: Request) => Response | Promise<Response>;
 export interface Network {
   /** Answers every request to an origin: the program's own one, or an `https://host` that exists only here. */
   serve(origin: string, handler: AddressHandler): () => void;
+  readonly cookies: Cookies;
   /** HTTP for the main process, with the proxy settings that the pages use. */
   fetch(input: string | URL | Request, init?: RequestInit): Promise<Response>;
+}
+
+export interface Cookie {
+  name: string;
+  value: string;
+  path?: string;
+  httpOnly?: boolean;
+  secure?: boolean;
+  sameSite?: "Strict" | "Lax" | "None";
+}
+
+/** What the sites in the program's windows have been told to remember. They wait for the first window. */
+export interface Cookies {
+  /** Those that a request to the address would carry. */
+  get(address: string): Promise<Cookie[]>;
+  set(address: string, cookie: Cookie): Promise<void>;
+  remove(address: string, name: string): Promise<void>;
 }
 
 export interface ServiceOptions {

@@ -30,7 +30,7 @@ let lastId = 0;
 /** One page. It outlives its document, its process and even the browser: `attach` gives it a new one. */
 export class Contents extends EventEmitter<ContentsEvents> implements PageContents {
   readonly id = ++lastId;
-  readonly host = null;
+  readonly host: PageContents | null;
   readonly #parts: ContentsParts;
   readonly #frames = new Map<string, Frame>();
   readonly #contexts = new Map<number, string>();
@@ -41,8 +41,9 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #destroyed = false;
   #unheard = 0;
 
-  constructor(parts: ContentsParts) {
+  constructor(parts: ContentsParts, host: PageContents | null = null) {
     super();
+    this.host = host;
     this.#parts = parts;
   }
 
@@ -100,7 +101,10 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     });
     const bridged = bridge && [
       session.send("Runtime.addBinding", { name: PAGE_TO_SHELL }),
-      session.send("Page.addScriptToEvaluateOnNewDocument", { source: `if (self === top) {\n${bridge}\n}` }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", {
+        // A guest's frames are all strangers alike; in the program's own page, only the page itself has a bridge.
+        source: this.host ? bridge : `if (self === top) {\n${bridge}\n}`,
+      }),
     ];
     // The next document may live in another process, which inherits only what this one has confirmed.
     await Promise.all([session.send("Page.enable"), session.send("Runtime.enable"), ...(bridged || [])]);

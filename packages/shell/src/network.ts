@@ -1,7 +1,7 @@
 // Answers the page's requests without a server: the browser stops each one and the program fulfils it.
 import type { Protocol } from "devtools-protocol";
 import type { Addresses } from "./addresses.ts";
-import type { AddressHandler, Network } from "./api.ts";
+import type { AddressHandler, Cookies, Network } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -9,14 +9,38 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
 /** A video is answered piece by piece, as the player asks for it, and never as one message. */
 const MEDIA_PIECE_BYTES = 4 * 1024 * 1024;
 
+export interface DocumentPolicy {
+  /** Whether a frame may show another document. */
+  allows(frameId: string, address: string): boolean;
+  /** Whether the frame shows a web site inside the program's page. */
+  embeds(frameId: string): boolean;
+  failed(frameId: string, address: string, error: string): void;
+}
+
 export class PageNetwork implements Network {
   readonly #addresses: Addresses;
   readonly #handlers = new Map<string, AddressHandler>();
   #browser: ProtocolSession | null = null;
   /** Where message ports live; the program's own pages may connect there although their policy cannot say so. */
   portOrigin = "";
-  /** Whether a page may show another document in its top frame. */
-  allowsDocument: (frameId: string, address: string) => boolean = () => true;
+  /** A page to ask for cookies; the browser itself does not know which of them an address gets. */
+  anyPage: () => Promise<ProtocolSession> = () => Promise.reject(new Error("The shell has not started"));
+  documents: DocumentPolicy = { allows: () => true, embeds: () => false, failed: () => {} };
+
+  readonly cookies: Cookies = {
+    get: async (address) => {
+      const page = await this.anyPage();
+      return (await page.send("Network.getCookies", { urls: [address] })).cookies;
+    },
+    set: async (address, cookie) => {
+      const page = await this.anyPage();
+      const { success } = await page.send("Network.setCookie", { url: address, ...cookie });
+      if (!success) throw new Error(`The browser refuses the cookie "${cookie.name}"`);
+    },
+    remove: async (address, name) => {
+      await (await this.anyPage()).send("Network.deleteCookies", { url: address, name });
+    },
+  };
 
   constructor(addresses: Addresses) {
     this.#addresses = addresses;
@@ -51,13 +75,21 @@ export class PageNetwork implements Network {
   #intercept(): void {
     const origins = [...this.#handlers.keys()].map((origin) => ({ urlPattern: `${origin}/*` }));
     this.#browser?.tell("Fetch.enable", {
-      patterns: [...origins, { urlPattern: "*", resourceType: "Document" }],
+      patterns: [
+        ...origins,
+        { urlPattern: "*", resourceType: "Document" },
+        { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
+      ],
     });
   }
 
   async #answer(browser: ProtocolSession, paused: Paused): Promise<void> {
     const { requestId, request } = paused;
-    if (paused.resourceType === "Document" && !this.allowsDocument(paused.frameId, request.url)) {
+    if (paused.responseErrorReason || paused.responseStatusCode !== undefined) {
+      await this.#relayDocument(browser, paused);
+      return;
+    }
+    if (paused.resourceType === "Document" && !this.documents.allows(paused.frameId, request.url)) {
       await browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       return;
     }
@@ -75,7 +107,7 @@ export class PageNetwork implements Network {
       await browser.send("Fetch.fulfillRequest", {
         requestId,
         responseCode: response.status,
-        responseHeaders: this.#headers(response.headers, request.url),
+        responseHeaders: this.#headers(response.headers, paused),
         body: body.toString("base64"),
       });
     } catch {
@@ -83,6 +115,28 @@ export class PageNetwork implements Network {
     } finally {
       browser.off("detached", abort);
     }
+  }
+
+  /** Passes on what a web site has answered, so that the program's page can show it in a frame. */
+  async #relayDocument(browser: ProtocolSession, paused: Paused): Promise<void> {
+    const { requestId, responseStatusCode = 0, responseHeaders = [], responseErrorReason } = paused;
+    if (responseErrorReason) {
+      this.documents.failed(paused.frameId, paused.request.url, errorName(responseErrorReason));
+    }
+    if (responseErrorReason || !this.documents.embeds(paused.frameId)) {
+      await browser.send("Fetch.continueRequest", { requestId });
+      return;
+    }
+    const { body, base64Encoded } = REDIRECTS.includes(responseStatusCode)
+      ? { body: "", base64Encoded: true }
+      : await browser.send("Fetch.getResponseBody", { requestId });
+    await browser.send("Fetch.fulfillRequest", {
+      requestId,
+      responseCode: responseStatusCode,
+      // The browser has already obeyed these.
+      responseHeaders: embeddable(responseHeaders.filter(({ name }) => !/^set-cookie$/i.test(name))),
+      body: base64Encoded ? body : Buffer.from(body).toString("base64"),
+    });
   }
 
   #toRequest({ request, resourceType }: Paused, signal: AbortSignal): Request {
@@ -100,13 +154,44 @@ export class PageNetwork implements Network {
     });
   }
 
-  #headers(headers: Headers, address: string): Protocol.Fetch.HeaderEntry[] {
-    return [...headers].map(([name, value]) => ({
+  #headers(headers: Headers, { frameId, request, resourceType }: Paused): Protocol.Fetch.HeaderEntry[] {
+    const entries = [...headers].map(([name, value]) => ({ name, value }));
+    if (!this.#addresses.isOwn(request.url)) {
+      return resourceType === "Document" && this.documents.embeds(frameId) ? embeddable(entries) : entries;
+    }
+    return entries.map(({ name, value }) => ({
       name,
       value:
-        name === "content-security-policy" && this.#addresses.isOwn(address)
+        name === "content-security-policy"
           ? value.replace(/(^|;\s*)connect-src [^;]*/, `$& ${this.portOrigin}`)
           : value,
     }));
   }
+}
+
+const REDIRECTS = [301, 302, 303, 307, 308];
+
+/** Headers that forbid framing or describe the answer as it was sent. */
+const DROPPED =
+  /^(x-frame-options|cross-origin-(embedder|resource|opener)-policy|content-(encoding|length))$/i;
+
+/** The program's page is isolated: it embeds only documents that agree to it. */
+function embeddable(headers: Protocol.Fetch.HeaderEntry[]): Protocol.Fetch.HeaderEntry[] {
+  return [
+    ...headers
+      .filter(({ name }) => !DROPPED.test(name))
+      .map(({ name, value }) => ({
+        name,
+        value: /^content-security-policy$/i.test(name)
+          ? value.replace(/(^|;)\s*frame-ancestors[^;]*/gi, "")
+          : value,
+      })),
+    { name: "Cross-Origin-Embedder-Policy", value: "credentialless" },
+    { name: "Cross-Origin-Resource-Policy", value: "cross-origin" },
+  ];
+}
+
+/** "NameNotResolved" as the browser shows it to people: "net::ERR_NAME_NOT_RESOLVED". */
+function errorName(reason: Protocol.Network.ErrorReason): string {
+  return `net::ERR${reason.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`;
 }

@@ -127,9 +127,15 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       },
     );
     this.network.portOrigin = ports.origin;
-    this.network.allowsDocument = (frameId, address) =>
-      this.#addresses.isOwn(address) ||
-      !this.everyWindow().some(({ contents }) => contents.topFrameId === frameId);
+    this.network.anyPage = () => host.anyPage();
+    this.network.documents = {
+      allows: (frameId, address) =>
+        this.everyWindow().every((window) => window.allowsDocument(frameId, address)),
+      embeds: (frameId) => this.everyWindow().some((window) => window.embeds(frameId)),
+      failed: (frameId, address, error) => {
+        for (const { guests } of this.everyWindow()) guests.get(frameId)?.emit("load-failed", address, error);
+      },
+    };
     this.#running = { host, ports };
     for (const signal of SIGNALS) process.on(signal, this.#onSignal);
     let last = Date.now();
@@ -151,7 +157,9 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   contentsById(id: number): PageContents | undefined {
-    return [...this.#windows].map((window) => window.contents).find((contents) => contents.id === id);
+    return [...this.#windows]
+      .flatMap((window) => [window.contents, ...window.guests.values()])
+      .find((contents) => contents.id === id);
   }
 
   handle(channel: string, handler: RequestHandler): void {

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
-import type { ShellWindow } from "./api.ts";
+import type { ShellWindow, WindowOptions } from "./api.ts";
 import { DesktopShell } from "./shell.ts";
 import type { BrowserWindow } from "./window.ts";
 
@@ -16,7 +16,8 @@ const SIZE = { width: 900, height: 600 };
 export interface TestShell extends AsyncDisposable {
   shell: DesktopShell;
   /** Opens the page with a bridge that leaves `main` and `postToPage` in the page's hands. */
-  openPage(address?: string): Promise<ShellWindow>;
+  openPage(options?: Partial<WindowOptions>): Promise<ShellWindow>;
+  bridge: string;
 }
 
 export async function startTestShell(markup = "<!doctype html><title>Test</title>"): Promise<TestShell> {
@@ -34,9 +35,10 @@ export async function startTestShell(markup = "<!doctype html><title>Test</title
   const [bridge] = await Promise.all([buildBridge(), shell.start()]);
   return {
     shell,
-    async openPage(address = PAGE) {
-      const window = shell.openWindow({ ...SIZE, bridge });
-      await window.load(address);
+    bridge,
+    async openPage(options) {
+      const window = shell.openWindow({ ...SIZE, bridge, ...options });
+      await window.load(PAGE);
       return window;
     },
     async [Symbol.asyncDispose]() {

@@ -5,13 +5,25 @@ import type { ProtocolSession } from "./browser/connection.ts";
 import type { BrowserHost } from "./browser/host.ts";
 import { Decision } from "./cancellable.ts";
 import { Contents, type ContentsParts } from "./contents.ts";
+import { GuestContents } from "./guest.ts";
 
 type WindowState = NonNullable<Protocol.Browser.Bounds["windowState"]>;
+
+const ATTACH_GUESTS = {
+  autoAttach: true,
+  waitForDebuggerOnStart: true,
+  flatten: true,
+  filter: [{ type: "iframe" }],
+};
 
 type ScreenArea = [left: number, top: number, width: number, height: number];
 
 export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWindow {
   readonly contents: Contents;
+  /** By the frame that they are in. */
+  readonly guests = new Map<string, GuestContents>();
+  /** The frames that the page itself has made. */
+  readonly #embedded = new Set<string>();
   readonly #host: BrowserHost;
   readonly #options: WindowOptions;
   readonly #parts: ContentsParts;
@@ -41,6 +53,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
         if (message.kind === "command") this.emit("command", message.name);
         else if (message.kind === "focus") this.emit("focus");
         else if (message.kind === "window-changed") this.#refresh().catch(() => {});
+        // A page of the program opens no windows.
+        else if (message.kind === "popup") return;
         else parts.receive(sender, message, answer);
       },
     });
@@ -112,6 +126,19 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     else this.#end();
   }
 
+  /** The page shows the program alone; what it embeds is up to the window's maker, and then to the guest's. */
+  allowsDocument(frameId: string, address: string): boolean {
+    const own = this.#parts.addresses.isOwn(address);
+    if (frameId === this.contents.topFrameId) return own;
+    const guest = this.guests.get(frameId);
+    if (guest) return guest.mayNavigate(address);
+    return !this.#embedded.has(frameId) || own || (this.#options.guests?.admits(address) ?? false);
+  }
+
+  embeds(frameId: string): boolean {
+    return this.#embedded.has(frameId);
+  }
+
   resize(width: number, height: number): void {
     void this.#setBounds({ width, height });
   }
@@ -152,6 +179,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       title = "",
       hidden = false,
       permissions = [],
+      guests,
     } = this.#options;
     const ground = `<title>${title.replaceAll("<", "&lt;")}</title><style>html{background:${background}}</style>`;
     const { session, targetId } = await this.#host.openPage({
@@ -177,6 +205,15 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       const origin = this.#parts.addresses.browsers;
       this.#host.browser?.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin });
     }
+    session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
+      if (parentFrameId === targetId) this.#embedded.add(frameId);
+    });
+    session.on("Page.frameDetached", ({ frameId, reason }) => {
+      if (reason === "remove") this.#embedded.delete(frameId);
+    });
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      this.#welcome(session.child(sessionId), targetInfo.targetId);
+    });
     const ready = Promise.all([
       // Asked now, because the answer gets lost when the page is replaced meanwhile.
       session.send("Runtime.evaluate", {
@@ -185,6 +222,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       }),
       this.contents.attach(session, targetId, this.#options.bridge),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      guests && session.send("Target.setAutoAttach", ATTACH_GUESTS),
       session.send("Emulation.setDefaultBackgroundColorOverride", { color: parseColor(background) }),
     ]);
     session.tell("Runtime.runIfWaitingForDebugger");
@@ -193,6 +231,18 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     // Not awaited: the page loads meanwhile.
     if (!hidden) this.#place(session, screen.result.value).catch(() => {});
     return session;
+  }
+
+  #welcome(session: ProtocolSession, frameId: string): void {
+    const guest = new GuestContents(this.#parts, this.contents);
+    this.guests.set(frameId, guest);
+    guest.once("destroyed", () => {
+      if (this.guests.get(frameId) === guest) this.guests.delete(frameId);
+    });
+    this.contents.emit("guest", guest);
+    guest.begin(session, frameId, this.#options.guests!).catch(() => {
+      // The frame has gone again.
+    });
   }
 
   async #place(

@@ -45,6 +45,11 @@ export class ProtocolSession extends EventEmitter<Events & { detached: [browserL
     return this.#connection.send(method, params[0], this.id);
   }
 
+  /** The session of a frame that this one has just announced. */
+  child(id: string): ProtocolSession {
+    return this.#connection.session(id);
+  }
+
   /** For steps whose failure only says that the page has gone meanwhile. */
   tell<M extends Method>(method: M, ...params: Commands[M]["paramsType"]): void {
     this.send(method, ...params).catch(() => {});

@@ -56,6 +56,14 @@ export class BrowserHost {
     return opened;
   }
 
+  /** Some page, for commands that the browser takes only from one. Waits for a window that is being opened. */
+  async anyPage(): Promise<ProtocolSession> {
+    await this.#queue;
+    const [page] = this.#pages.values();
+    if (!page) throw new Error("No window is open");
+    return page;
+  }
+
   async stop(): Promise<void> {
     this.#stopped = true;
     await this.#process?.stop();

@@ -31,7 +31,7 @@ function last<K extends keyof WindowEventMap>(type: K, listener: (event: WindowE
   addEventListener(type, moveToEnd, { capture: true, passive: true });
 }
 
-export function keepBrowserQuiet(command: (name: string) => void): void {
+export function keepBrowserQuiet(command: (name: string) => void, popup: (address: string) => void): void {
   const own = (event: Event, name: string | undefined) => {
     if (!name) return;
     event.preventDefault();
@@ -57,5 +57,15 @@ export function keepBrowserQuiet(command: (name: string) => void): void {
     if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
   });
   last("drop", (event) => event.preventDefault());
-  window.open = () => null;
+  last("click", (event) => {
+    const link = event.target instanceof Element ? event.target.closest("a") : null;
+    if (!link?.href || !(link.target === "_blank" || event.ctrlKey || event.metaKey || event.shiftKey))
+      return;
+    if (!event.defaultPrevented) popup(link.href);
+    event.preventDefault();
+  });
+  window.open = (address = "") => {
+    popup(new URL(address, document.baseURI).href);
+    return null;
+  };
 }

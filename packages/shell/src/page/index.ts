@@ -64,7 +64,10 @@ export function connectToMain(): MainConnection {
   }
   Object.defineProperty(world, SHELL_TO_PAGE, { value: receive });
 
-  keepBrowserQuiet((name) => post({ kind: "command", name }));
+  keepBrowserQuiet(
+    (name) => post({ kind: "command", name }),
+    (address) => post({ kind: "popup", address }),
+  );
   const tellChange = () => post({ kind: "window-changed" });
   document.addEventListener("visibilitychange", tellChange);
   addEventListener("focus", () => post({ kind: "focus" }));
@@ -74,7 +77,7 @@ export function connectToMain(): MainConnection {
     settled = setTimeout(tellChange, 200);
   });
   // The browser then asks before it closes the window, and the shell passes the question on.
-  addEventListener("beforeunload", (event) => event.preventDefault());
+  if (self === top) addEventListener("beforeunload", (event) => event.preventDefault());
 
   return {
     invoke(channel, payload) {

@@ -5,7 +5,8 @@ export type FromPage =
   | { kind: "send"; channel: string; payload?: unknown }
   | { kind: "command"; name: string }
   | { kind: "window-changed" }
-  | { kind: "focus" };
+  | { kind: "focus" }
+  | { kind: "popup"; address: string };
 
 export type ToPage =
   | { kind: "answer"; id: number; value?: unknown }

@@ -1,9 +1,9 @@
 import type { CaptureLayer } from "@quillon/framekit";
 import type { ShellWindow } from "@vistrel/shell";
-import type { CalibrationList } from "../../shared/contract/calibration.ts";
+import type { CalibrationList, GScopeControlState } from "../../shared/contract/calibration.ts";
 import type { CameraDescriptor, CameraFormat, VideoProcAmpResult } from "../../shared/contract/camera.ts";
 import type { EventChannel, Events } from "../../shared/contract/channels.ts";
-import type { GScopeControlState, GScopeReader, WifiSource } from "../capture/microscope-sources.ts";
+import type { GScopeReader, WifiSource } from "../capture/microscope-sources.ts";
 import type { CameraApp, CameraSettings } from "./camera-service-options.ts";
 
 /**

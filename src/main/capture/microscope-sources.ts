@@ -1,21 +1,5 @@
-import type { CameraDescriptor, CameraFormat } from "../../shared/contract/index.ts";
+import type { CameraDescriptor, CameraFormat, GScopeControlState } from "../../shared/contract/index.ts";
 import type { EncodedCaptureFrame, RawCaptureFrame } from "./photo/capture-frame.ts";
-
-/** A Smart G-Scope's state at one moment. */
-export interface GScopeControlState {
-  mode: number | null;
-  focusPosition: number | null;
-  digitalZoom: number | null;
-  digitalZoomActive: boolean;
-  digitalZoomFactor: number | null;
-  automaticCalibrationOutOfDistance: boolean;
-  calibrationFromFocusCache: boolean;
-  pixelSizeMicrons?: number | null;
-  calibrationWidth?: number | null;
-  calibrationHeight?: number | null;
-  lensDriver?: unknown;
-  lensGroup?: unknown;
-}
 
 /** What captures ask of the makers' own controls; only for a camera of type "GSCOPE". */
 export interface GScopeReader {

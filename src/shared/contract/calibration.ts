@@ -90,10 +90,45 @@ export interface LedCapabilities {
   reason?: string;
 }
 
-export interface GScopeControlResult {
+/** English, with the key of the page's own text. */
+interface GScopeReason {
+  reason: string | null;
+  reasonKey: string | null;
+  reasonParams?: Record<string, string> | null;
+}
+
+/** What the Smart G-Scope tells of itself at one moment; null stands for what could not be read. */
+export interface GScopeControlState extends GScopeReason {
+  available: boolean;
+  focusSupported: boolean;
+  ledSupported: boolean;
+  ledEnabled: boolean;
+  /** The scope-mode byte. */
+  mode: number | null;
+  modeName: string;
+  magnification: number | null;
+  lensDriver: number | null;
+  lensGroup: number | null;
+  firmware: string | null;
+  protocol: string | null;
+  hardware: string | null;
+  /** The device's own code; 1 is no zoom. */
+  digitalZoom: number | null;
+  digitalZoomFactor: number | null;
+  digitalZoomActive: boolean;
+  /** From 1 to 255. */
+  focusPosition: number | null;
+  pixelSizeMicrons: number | null;
+  /** The picture size for which the device gave its pixel size. */
+  calibrationWidth: number | null;
+  calibrationHeight: number | null;
+  calibrationFromFocusCache: boolean;
+  automaticCalibrationAvailable: boolean;
+  automaticCalibrationOutOfDistance: boolean;
+}
+
+export interface GScopeControlResult extends GScopeReason {
   ok: boolean;
-  reason?: string;
-  reasonKey?: string;
-  reasonParams?: Record<string, string>;
-  state: unknown;
+  /** Read after the action. */
+  state: GScopeControlState;
 }

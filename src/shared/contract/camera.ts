@@ -1,4 +1,6 @@
-export type CameraType = "GENERIC" | "DINO_LITE" | "GSCOPE" | "CAPILLAROSCOPE";
+import type { CameraType } from "../constants.ts";
+
+export type { CameraType };
 
 export interface CameraFormat {
   width: number;

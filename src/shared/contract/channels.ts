@@ -30,7 +30,7 @@ export interface Requests {
     { projectId: string; organizationId?: string | null },
     { projectId: string; tree: cloud.CloudFolderNode[] },
   ];
-  "cloud:create-submission": [{ name: string }, { submissionId: string }];
+  "cloud:create-submission": [cloud.SubmissionCreateRequest, { submissionId: string }];
   "cloud:get-submission": [{ submissionId: string; organizationId?: string | null }, cloud.SubmissionDetails];
   "cloud:upload-submission-image": [cloud.ImageUploadRequest, cloud.ImageUploadResult];
   "cloud:delete-submission-image": [
@@ -41,9 +41,9 @@ export interface Requests {
     { submissionId: string; organizationId?: string | null },
     Record<string, string>,
   ];
-  "cloud:create-patient": [Record<string, unknown>, cloud.CloudPatient];
-  "cloud:create-project": [{ name: string }, cloud.CloudProject];
-  "cloud:create-folder": [{ projectId: string; name: string }, cloud.CloudFolder];
+  "cloud:create-patient": [cloud.PatientRequest, cloud.CloudPatient];
+  "cloud:create-project": [cloud.ProjectRequest, cloud.CloudProject];
+  "cloud:create-folder": [cloud.FolderRequest, cloud.CloudFolder];
   "ui:create-capillaroscopy-with-camera": [
     Partial<cloud.CreateCapillaroscopyWithCameraRequest>,
     { opened: true },
@@ -57,7 +57,7 @@ export interface Requests {
   "cloud:view:open": [{ url?: string }, { opened: true }];
   "cloud:view:open-submission": [{ submissionId?: string }, { opened: true; url: string }];
   "cloud:view:register-webview": [{ webContentsId: number }, { registered: boolean }];
-  "cloud:view:navigation-complete": [Record<string, unknown>, { accepted: boolean }];
+  "cloud:view:navigation-complete": [cloud.CloudNavigationReport, { accepted: boolean }];
   "cloud:view:open-devtools": [{ webContentsId: number }, { opened: boolean; reason?: string }];
   "cloud:view:navigate": [{ webContentsId: number; path: string; direct?: boolean }, { ok: boolean }];
   "system:open-external-url": [{ url: string }, app.ExternalOpenResult];
@@ -91,7 +91,7 @@ export interface Requests {
   "camera:dino:set-microtouch": [{ enabled: boolean }, calibration.MicrotouchResult];
   "camera:dino:toggle-led": [undefined, calibration.LedToggleResult];
   "camera:dino:led-capabilities": [undefined, calibration.LedCapabilities];
-  "camera:gscope:state": [undefined, unknown];
+  "camera:gscope:state": [undefined, calibration.GScopeControlState];
   "camera:gscope:autofocus": [undefined, calibration.GScopeControlResult];
   "camera:gscope:set-focus": [{ position: number }, calibration.GScopeControlResult];
   "camera:gscope:focus-step": [{ direction: "near" | "far" }, calibration.GScopeControlResult];

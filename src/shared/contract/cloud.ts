@@ -1,13 +1,15 @@
 export interface AuthUser {
   email: string;
   name: string;
-  sub: string;
-  picture: string;
+  /** Only after a cloud sign-in. */
+  sub?: string;
+  /** Empty when there is no picture. */
+  avatarURL: string;
 }
 
 export interface AuthSession {
   authenticated: boolean;
-  user?: AuthUser | null;
+  user: AuthUser | null;
   apiBaseUrl: string;
   webBaseUrl: string;
   useLocalLogin: boolean;
@@ -15,7 +17,8 @@ export interface AuthSession {
 
 export interface LoginResult extends AuthSession {
   tokenStored: boolean;
-  cancelled: boolean;
+  /** A sign-in that fails is an error. */
+  cancelled: false;
 }
 
 export interface AuthSessionChangedEvent {
@@ -99,17 +102,63 @@ export interface SubmissionDetails {
   images: SubmissionImage[];
 }
 
-export interface ImageUploadRequest {
-  submissionId: string;
+export interface PatientRequest {
   organizationId?: string | null;
+  /** Without one, the patient gets the next number. */
+  patientId?: string | null;
+}
+
+export interface ProjectRequest {
+  organizationId?: string | null;
+  name: string;
+  description?: string;
+  type?: string;
+}
+
+export interface FolderRequest {
+  organizationId?: string | null;
+  projectId: string;
+  parentFolderId?: string | null;
+  name: string;
+  description?: string;
+}
+
+export interface SubmissionCreateRequest {
+  organizationId?: string | null;
+  patientId?: string | null;
+  projectId?: string | null;
+  folderId?: string | null;
+  name: string;
+  /** Only where the organisation allows one. */
+  description?: string;
+  type?: "DIAGNOSIS";
+}
+
+export interface ImageUploadRequest {
+  organizationId?: string | null;
+  submissionId: string;
+  /** The capture is found by its id or by its path. */
   captureId?: string;
   capturePath?: string;
+  /** The finger. */
+  imageType?: string;
+  /** The nail sector. */
+  quadrant?: string;
+  evaluate?: boolean;
 }
 
 export interface ImageUploadResult {
   submissionId: string;
   imageId: string;
   image: SubmissionImage | null;
+}
+
+/** What the web application tells of the page that it shows. */
+export interface CloudNavigationReport {
+  path: string;
+  /** Only false says that it cannot show the page. */
+  ok?: boolean;
+  error?: string;
 }
 
 export interface CreateCapillaroscopyWithCameraRequest {

@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DEVICE, type FakeCamera, fakeCamera, StillClock } from "../../../../test/fake-camera.ts";
-import type { CaptureRecord, CaptureRequest } from "../../../shared/contract/index.ts";
+import type { CaptureRecord, CaptureRequest, GScopeControlState } from "../../../shared/contract/index.ts";
 import { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";
 import { CaptureSessions } from "../session/capture-sessions.ts";
 import type { CaptureJob } from "../worker/capture-job.ts";
@@ -178,7 +178,7 @@ const sample = {
   digitalZoomFactor: 1,
   automaticCalibrationOutOfDistance: false,
   calibrationFromFocusCache: true,
-};
+} as GScopeControlState;
 test.each([
   ["the third reading has a scale", [0, 0, 4.25], {}, 2, 4.25],
   ["no reading has one", [0, 0, 0, 0, 0, 0], {}, 5, null],

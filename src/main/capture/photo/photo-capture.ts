@@ -1,9 +1,13 @@
-import type { CameraDescriptor, CaptureRecord, CaptureRequest } from "../../../shared/contract/index.ts";
+import type {
+  CameraDescriptor,
+  CaptureRecord,
+  CaptureRequest,
+  GScopeControlState,
+} from "../../../shared/contract/index.ts";
 import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { normalizeDeviceId } from "../../foundation/utils.ts";
 import type { Clock } from "../clock.ts";
-import type { GScopeControlState } from "../microscope-sources.ts";
 import type { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";
 import type { CaptureSession } from "../session/capture-session.ts";
 import type { CaptureSessions } from "../session/capture-sessions.ts";

@@ -2,6 +2,7 @@ import type {
   CameraDescriptor,
   CaptureMetadata,
   CaptureRequest,
+  GScopeControlState,
   ImageMirroring,
   MagnificationPayload,
 } from "../../../shared/contract/index.ts";
@@ -10,7 +11,6 @@ import { createLogger } from "../../foundation/app-logger.ts";
 import { createCaptureUuid } from "../metadata/capture-uuid.ts";
 import { readImageControls } from "../metadata/image-control-values.ts";
 import { normalizedTriggerQualityAssessment } from "../metadata/trigger-quality.ts";
-import type { GScopeControlState } from "../microscope-sources.ts";
 
 const log = createLogger("camera-service");
 

@@ -62,7 +62,7 @@ function readConfigEarly(shell: Shell): void {
     logUnder(shell.folders.userData);
     log.warn("Early config load failed; continuing to boot error handling", describeError(error));
   }
-  initializeSentry({ disableSentry, appVersion: shell.version });
+  initializeSentry({ disableSentry, appVersion: shell.version, versions: () => shell.versions });
 }
 
 function installErrorHooks(): void {

@@ -42,7 +42,9 @@ async function load(crashReportEndpoint: string) {
 
 test("reports an error with its scope, user and stack", async () => {
   const sentry = await load(endpoint);
-  const started = sentry.initializeSentry({ disableSentry: false, appVersion: " 1.2.3 " });
+  let browser = "";
+  const versions = () => ({ browser });
+  const started = sentry.initializeSentry({ disableSentry: false, appVersion: " 1.2.3 ", versions });
   expect(started).toMatchObject({ enabled: true, reason: "ok", environment: "production", release: "1.2.3" });
   expect(sentry.initializeSentry({ disableSentry: true, appVersion: "9" })).toEqual(started);
 
@@ -50,6 +52,7 @@ test("reports an error with its scope, user and stack", async () => {
   expect(sentry.captureSentryException(new TypeError("x"), { scope: "boot", extra: { code: 5 } })).toBe(true);
   await vi.waitFor(() => expect(reports).toHaveLength(1));
   sentry.setSentryUser(null);
+  browser = "140.0";
   expect(sentry.captureSentryException("  torn cable ")).toBe(true);
   await vi.waitFor(() => expect(reports).toHaveLength(2));
 
@@ -65,6 +68,7 @@ test("reports an error with its scope, user and stack", async () => {
   expect(JSON.stringify(first!.exception.values[0]!.stacktrace.frames)).toContain("sentry-service.test.ts");
   expect(second!.exception.values[0]!.value).toBe("torn cable");
   expect(second!.tags.scope).toBeUndefined();
+  expect(second!.tags.VM).toContain("Shell 1.2.3, Chromium 140.0");
   expect(second!.user ?? {}).toEqual({});
 });
 

@@ -20,8 +20,8 @@ export interface SentryDiagnostics {
 export interface SentryOptions {
   disableSentry: boolean;
   appVersion: string;
-  /** Unknown ones are reported as "?". */
-  versions?: { shell?: string; browser?: string };
+  /** Asked for every report: the browser starts later than reporting does. */
+  versions?: () => { browser?: string };
 }
 
 export interface SentryCaptureContext {
@@ -41,8 +41,9 @@ const state: Omit<SentryDiagnostics, "dsnConfigured"> = {
   release: "",
 };
 let client: ServerRuntimeClient | undefined;
-/** The tags and the user that every report carries. */
+/** The user that every report carries. */
 const common = new Scope();
+let versions: SentryOptions["versions"];
 const lastCaptures = new Map<string, number>();
 
 /** Does its work once; later calls only answer the state. */
@@ -60,7 +61,7 @@ export function initializeSentry(options: SentryOptions): SentryDiagnostics {
     state.release = safeString(options.appVersion) || "dev";
     try {
       client = startClient();
-      common.setTags(describeComputer(options.versions ?? {}));
+      versions = options.versions;
       state.enabled = true;
       state.reason = "ok";
       log.info("Sentry initialized", { environment: state.environment, release: state.release });
@@ -106,6 +107,7 @@ export function captureSentryException(error: unknown, context: SentryCaptureCon
 
   try {
     const scope = common.clone();
+    scope.setTags(describeComputer(state.release, versions?.().browser));
     if (scopeName) scope.setTag("scope", scopeName);
     scope.setExtras({ ...context.extra });
     client.captureException(reported, undefined, scope);
@@ -157,10 +159,11 @@ function isGpuWatchdogDump(event: ErrorEvent): boolean {
   return files.some((file) => typeof file === "string" && file.endsWith("gpu_watchdog_thread.cc"));
 }
 
-function describeComputer({ shell, browser }: { shell?: string; browser?: string }) {
+/** The shell is part of the program, and has its version. */
+function describeComputer(shell: string, browser?: string) {
   return {
     OS: `${type()} ${release()} ${arch()}`,
-    VM: `Node.js ${process.versions.node}, Shell ${shell || "?"}, Chromium ${browser || "?"}`,
+    VM: `Node.js ${process.versions.node}, Shell ${shell}, Chromium ${browser || "?"}`,
     App: "Vistrel Shell Capture",
   };
 }

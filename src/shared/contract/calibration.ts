@@ -1,7 +1,7 @@
 export interface MagnificationPayload {
   cameraKey: string;
   sessionId: number;
-  magnification: number;
+  magnification: number | null;
   /** Width of the whole frame in millimetres; null without a physical scale. */
   wholeWidthMillimeters: number | null;
   automatic?: boolean;
@@ -9,7 +9,7 @@ export interface MagnificationPayload {
   calibrationSource: "automatic" | "manual";
   sourceName: string;
   /** The Smart G-Scope's mode byte. */
-  mode?: number;
+  mode?: number | null;
   warning: string | null;
   warningKey?: string | null;
   warningParams?: Record<string, string>;

@@ -6,7 +6,7 @@ import { openCaptureLayer } from "@quillon/framekit";
 import type { MessageBox, ShellWindow } from "@vistrel/shell";
 import { CameraService } from "../src/main/camera/camera-service.ts";
 import type { CameraServiceOptions } from "../src/main/camera/camera-service-options.ts";
-import { AppSettingsStore } from "../src/main/foundation/app-settings.ts";
+import { AppSettingsStore } from "../src/main/foundation/settings/app-settings.ts";
 import type { EventChannel, Events } from "../src/shared/contract/channels.ts";
 
 export interface CaptureFixture {

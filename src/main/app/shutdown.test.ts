@@ -7,7 +7,7 @@ import { fileURLToPath } from "node:url";
 import type { Shell } from "@vistrel/shell";
 import { build } from "esbuild";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { AppSettingsStore } from "../foundation/app-settings.ts";
+import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import type { LocalStack } from "./later-services.ts";
 import { Shutdown } from "./shutdown.ts";
 import { sharedState } from "./state.ts";

@@ -6,7 +6,7 @@ import type {
   TemporaryCaptureCloseState,
 } from "../../shared/contract/index.ts";
 import type { CameraService } from "../camera/camera-service.ts";
-import type { AppSettingsStore } from "../foundation/app-settings.ts";
+import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import type { CloudService, LocalStack, ProxyService } from "./later-services.ts";
 
 export interface SharedState {

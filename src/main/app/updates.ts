@@ -3,7 +3,7 @@ import type { Shell, ShellWindow } from "@vistrel/shell";
 import type { PendingUpdate } from "../../shared/contract/index.ts";
 import { sendToPage } from "../bridge/events.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
-import { DEPLOYMENT } from "../foundation/deployment.ts";
+import { DEPLOYMENT } from "../foundation/configuration/deployment.ts";
 import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
 import { networkFetch } from "../foundation/network.ts";
 import { parseSemver } from "../foundation/utils.ts";

@@ -4,8 +4,8 @@ import type { AppSettings, AuthSession, LanguageCode } from "../../shared/contra
 import { sharedState } from "../app/state.ts";
 import { getPendingUpdate, openUpdateDownload, skipUpdateVersion } from "../app/updates.ts";
 import { createLogger } from "../foundation/app-logger.ts";
-import { QUALITY_ASSESSMENT_BENCHMARK_VERSION } from "../foundation/app-settings.ts";
 import { defaultSessionBaseFolder } from "../foundation/session-utils.ts";
+import { QUALITY_ASSESSMENT_BENCHMARK_VERSION } from "../foundation/settings/app-settings.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import { safeString } from "../foundation/utils.ts";
 import { sendToPage } from "./events.ts";

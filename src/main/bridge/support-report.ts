@@ -4,12 +4,12 @@ import type { AppSettings, LanguageCode, SessionInfo } from "../../shared/contra
 import { sharedState } from "../app/state.ts";
 import { createLogger, getAppLogDiagnostics } from "../foundation/app-logger.ts";
 import { atomicWriteFile } from "../foundation/atomic-file.ts";
-import { collectGpuDiagnostics } from "../foundation/gpu-diagnostics.ts";
+import { collectGpuDiagnostics } from "../foundation/support-report/gpu-diagnostics.ts";
 import {
   buildSupportDiagnostics,
   diskAvailability,
   probeApiHealth,
-} from "../foundation/support-diagnostics.ts";
+} from "../foundation/support-report/support-diagnostics.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import { requireServices } from "./services.ts";
 

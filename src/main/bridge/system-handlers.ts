@@ -4,8 +4,8 @@ import type { LanguageCode, LocalConfigSnapshot } from "../../shared/contract/in
 import { getLanguage } from "../app/language.ts";
 import { defaultLocalStorageDataDir } from "../app/later-services.ts";
 import { sharedState } from "../app/state.ts";
-import { saveUserLocalStorageDataDir } from "../foundation/app-config.ts";
 import { createLogger } from "../foundation/app-logger.ts";
+import { saveUserLocalStorageDataDir } from "../foundation/configuration/app-config.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import { isSafeExternalProtocol, parseUrl, safeString } from "../foundation/utils.ts";

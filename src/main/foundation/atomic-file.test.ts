@@ -152,7 +152,7 @@ test("a kill at any moment of 1,000 settings and file writes leaves every file w
 
 const ENDLESS_WRITER = `
   import { writeSync } from "node:fs";
-  import { AppSettingsStore } from "./app-settings.ts";
+  import { AppSettingsStore } from "./settings/app-settings.ts";
   import { atomicWriteFile, atomicWriteFilePairSync } from "./atomic-file.ts";
   const folder = process.argv[2];
   const store = new AppSettingsStore("en", folder);

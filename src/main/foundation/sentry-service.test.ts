@@ -35,7 +35,7 @@ afterEach(() => {
 
 async function load(crashReportEndpoint: string) {
   vi.resetModules();
-  const { DEPLOYMENT } = await import("./deployment.ts");
+  const { DEPLOYMENT } = await import("./configuration/deployment.ts");
   DEPLOYMENT.crashReportEndpoint = crashReportEndpoint;
   return import("./sentry-service.ts");
 }

@@ -4,7 +4,7 @@ import { arch, release, type } from "node:os";
 import { createStackParser, createTransport, type ErrorEvent, Scope } from "@sentry/core";
 import { nodeStackLineParser, ServerRuntimeClient } from "@sentry/core/server";
 import { createLogger, describeError } from "./app-logger.ts";
-import { DEPLOYMENT } from "./deployment.ts";
+import { DEPLOYMENT } from "./configuration/deployment.ts";
 import { networkFetch } from "./network.ts";
 import { nowMillis, safeString } from "./utils.ts";
 

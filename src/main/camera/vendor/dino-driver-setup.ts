@@ -1,6 +1,6 @@
 import type { ShellWindow } from "@vistrel/shell";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
-import { DEPLOYMENT } from "../../foundation/deployment.ts";
+import { DEPLOYMENT } from "../../foundation/configuration/deployment.ts";
 import { type MainTextKey, mainText, resolveLanguage } from "../../foundation/texts/index.ts";
 import type { CameraApp, CameraSettings } from "../camera-service-options.ts";
 import type { DinoLiteSetupProblem, VendorIntegrations } from "./vendor-integrations.ts";

@@ -1,6 +1,6 @@
 // The texts that the main process shows by itself: native dialogs, the splash window and the error pages.
 import type { LanguageCode } from "../../../shared/contract/settings.ts";
-import { defaultLanguageFromLocale } from "../settings-rules.ts";
+import { defaultLanguageFromLocale } from "../settings/settings-rules.ts";
 import { safeString } from "../utils.ts";
 import { de } from "./de.ts";
 import { en } from "./en.ts";

@@ -1,4 +1,4 @@
-import { DEPLOYMENT } from "../deployment.ts";
+import { DEPLOYMENT } from "../configuration/deployment.ts";
 
 export const { supportAddress } = DEPLOYMENT;
 /** The only markup in the texts. */

@@ -1,13 +1,13 @@
 import { copyFileSync, mkdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
-import { APP_DEFAULT_DATABASE, APP_DEFAULT_USER, APP_HOME_FOLDER } from "../../shared/constants.ts";
-import type { AppConfig } from "../../shared/contract/settings.ts";
-import { atomicWriteFileSync } from "./atomic-file.ts";
+import { APP_DEFAULT_DATABASE, APP_DEFAULT_USER, APP_HOME_FOLDER } from "../../../shared/constants.ts";
+import type { AppConfig } from "../../../shared/contract/settings.ts";
+import { atomicWriteFileSync } from "../atomic-file.ts";
+import { formatDateForPath } from "../session-utils.ts";
+import { safeString } from "../utils.ts";
 import { DEPLOYMENT } from "./deployment.ts";
 import { getEmbeddedAppConfig } from "./embedded-local-config.ts";
-import { formatDateForPath } from "./session-utils.ts";
-import { safeString } from "./utils.ts";
 
 /** What the desktop shell knows about this copy of the program. */
 export interface Installation {

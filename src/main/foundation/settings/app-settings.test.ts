@@ -12,7 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import type { AppSettings } from "../../shared/contract/settings.ts";
+import type { AppSettings } from "../../../shared/contract/settings.ts";
 import { AppSettingsStore } from "./app-settings.ts";
 import { defaultLanguageFromLocale, defaultSettings, normalizeSettings } from "./settings-rules.ts";
 

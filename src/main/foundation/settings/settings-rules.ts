@@ -1,10 +1,10 @@
 // Turns whatever a file or a caller gives into a whole settings record. A value that breaks its rule becomes
 // the default, not the value that was there before.
-import { FINGER_SECTORS } from "../../shared/constants.ts";
-import type { AppSettings, LanguageCode } from "../../shared/contract/settings.ts";
-import { DEFAULT_PROXY_BYPASS_RULES, normalizeStoredProxySettings } from "../../shared/proxy-settings.ts";
-import { DEFAULT_PRESET, normalizePreset } from "../../shared/video-recording-quality.ts";
-import { safeString } from "./utils.ts";
+import { FINGER_SECTORS } from "../../../shared/constants.ts";
+import type { AppSettings, LanguageCode } from "../../../shared/contract/settings.ts";
+import { DEFAULT_PROXY_BYPASS_RULES, normalizeStoredProxySettings } from "../../../shared/proxy-settings.ts";
+import { DEFAULT_PRESET, normalizePreset } from "../../../shared/video-recording-quality.ts";
+import { safeString } from "../utils.ts";
 
 /** The version of the first-start quality benchmark that counts as settled. */
 export const QUALITY_ASSESSMENT_BENCHMARK_VERSION = 1;

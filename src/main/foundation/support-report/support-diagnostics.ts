@@ -1,10 +1,10 @@
 // The report that a user can send to the makers' support.
 import { open, readdir, stat, statfs } from "node:fs/promises";
 import { join } from "node:path";
-import { HEADER_USER_AGENT } from "../../shared/constants.ts";
-import { describeError } from "./app-logger.ts";
+import { HEADER_USER_AGENT } from "../../../shared/constants.ts";
+import { describeError } from "../app-logger.ts";
+import { networkFetch } from "../network.ts";
 import type { GpuDiagnostics } from "./gpu-diagnostics.ts";
-import { networkFetch } from "./network.ts";
 import { type RedactionPath, redactSupportText, sanitizeSupportValue } from "./support-redaction.ts";
 
 export { type RedactionPath, redactSupportText, sanitizeSupportValue } from "./support-redaction.ts";

@@ -1,10 +1,10 @@
 import { chmodSync, lstatSync, mkdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
-import type { AppSettings } from "../../shared/contract/settings.ts";
-import { createLogger, describeError } from "./app-logger.ts";
-import { atomicWriteFileSync } from "./atomic-file.ts";
-import { isQualityAssessmentSupportedPlatform } from "./quality-support.ts";
+import type { AppSettings } from "../../../shared/contract/settings.ts";
+import { createLogger, describeError } from "../app-logger.ts";
+import { atomicWriteFileSync } from "../atomic-file.ts";
+import { isQualityAssessmentSupportedPlatform } from "../quality-support.ts";
 import { defaultSettings, normalizeSettings } from "./settings-rules.ts";
 
 export { QUALITY_ASSESSMENT_BENCHMARK_VERSION } from "./settings-rules.ts";

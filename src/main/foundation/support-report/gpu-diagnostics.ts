@@ -1,6 +1,6 @@
 // The facts about the graphics hardware that explain a stalling picture: an old driver is the first suspect.
 import type { GraphicsFacts } from "@vistrel/shell";
-import { describeError } from "./app-logger.ts";
+import { describeError } from "../app-logger.ts";
 
 export interface GpuDiagnostics {
   devices: {

@@ -131,9 +131,10 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.network.documents = {
       allows: (frameId, address) =>
         this.everyWindow().every((window) => window.allowsDocument(frameId, address)),
-      embeds: (frameId) => this.everyWindow().some((window) => window.embeds(frameId)),
+      embeds: (frameId) => this.everyWindow().some((window) => window.embedding.has(frameId)),
       failed: (frameId, address, error) => {
-        for (const { guests } of this.everyWindow()) guests.get(frameId)?.emit("load-failed", address, error);
+        for (const { embedding } of this.everyWindow())
+          embedding.guests.get(frameId)?.emit("load-failed", address, error);
       },
     };
     this.#running = { host, ports };
@@ -158,7 +159,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
 
   contentsById(id: number): PageContents | undefined {
     return [...this.#windows]
-      .flatMap((window) => [window.contents, ...window.guests.values()])
+      .flatMap((window) => [window.contents, ...window.embedding.guests.values()])
       .find((contents) => contents.id === id);
   }
 

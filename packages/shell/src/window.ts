@@ -5,32 +5,25 @@ import type { ProtocolSession } from "./browser/connection.ts";
 import type { BrowserHost } from "./browser/host.ts";
 import { Decision } from "./cancellable.ts";
 import { Contents, type ContentsParts } from "./contents.ts";
-import { GuestContents } from "./guest.ts";
+import { Embedding } from "./embedding.ts";
+import { Placement, SCREEN_AREA } from "./placement.ts";
 
-type WindowState = NonNullable<Protocol.Browser.Bounds["windowState"]>;
-
-const ATTACH_GUESTS = {
-  autoAttach: true,
-  waitForDebuggerOnStart: true,
-  flatten: true,
-  filter: [{ type: "iframe" }],
-};
-
-type ScreenArea = [left: number, top: number, width: number, height: number];
+interface Load {
+  loaderId: string;
+  resolve(): void;
+  reject(error: Error): void;
+}
 
 export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWindow {
   readonly contents: Contents;
-  /** By the frame that they are in. */
-  readonly guests = new Map<string, GuestContents>();
-  /** The frames that the page itself has made. */
-  readonly #embedded = new Set<string>();
+  readonly embedding: Embedding;
   readonly #host: BrowserHost;
   readonly #options: WindowOptions;
   readonly #parts: ContentsParts;
+  readonly #placement: Placement;
   #opening: Promise<ProtocolSession> | null = null;
+  /** The browser knows the window; before that, it is only a plan. */
   #alive = false;
-  #windowId: number | null = null;
-  #state: WindowState = "normal";
   #closed = false;
   /** Somebody has agreed to the close that the browser is about to ask for. */
   #released = false;
@@ -38,26 +31,28 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   #replacing = 0;
   /** Where the page itself wants to go; the same question then is not about closing. */
   #destination = "";
-  #document = "";
+  #load: Load | null = null;
+  #loadedDocument = "";
   #painted = false;
-  #finished = new EventEmitter<Record<string, []>>();
 
   constructor(host: BrowserHost, options: WindowOptions, parts: ContentsParts) {
     super();
     this.#host = host;
     this.#options = options;
     this.#parts = parts;
+    this.#placement = new Placement(options, (event) => this.emit(event));
     this.contents = new Contents({
       ...parts,
       receive: (sender, message, answer) => {
         if (message.kind === "command") this.emit("command", message.name);
         else if (message.kind === "focus") this.emit("focus");
-        else if (message.kind === "window-changed") this.#refresh().catch(() => {});
+        else if (message.kind === "window-changed") void this.#placement.refresh();
         // A page of the program opens no windows.
-        else if (message.kind === "popup") return;
-        else parts.receive(sender, message, answer);
+        else if (message.kind !== "popup") parts.receive(sender, message, answer);
       },
     });
+    this.contents.on("gone", () => this.#giveUpLoad("The page went away while it loaded"));
+    this.embedding = new Embedding(this.contents, parts, options.guests);
   }
 
   get closed(): boolean {
@@ -65,15 +60,15 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 
   get visible(): boolean {
-    return this.#windowId !== null && this.#state !== "minimized";
+    return this.#placement.open && !this.minimized;
   }
 
   get maximized(): boolean {
-    return this.#state === "maximized";
+    return this.#placement.state === "maximized";
   }
 
   get minimized(): boolean {
-    return this.#state === "minimized";
+    return this.#placement.state === "minimized";
   }
 
   async load(address: string): Promise<void> {
@@ -90,24 +85,28 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       .finally(() => this.#replacing--);
     if (errorText) throw new Error(`${errorText} at ${address.slice(0, 100)}`);
     // Without a loader, only the part after "#" has changed.
-    if (loaderId) await this.#untilLoaded(session, loaderId);
+    if (loaderId && loaderId !== this.#loadedDocument) await this.#untilLoaded(loaderId);
   }
 
   show(): void {
-    if (this.#state === "minimized") this.restore();
+    if (this.minimized) this.restore();
     this.focus();
   }
 
   maximize(): void {
-    this.#setState("maximized");
+    void this.#placement.setState("maximized");
   }
 
   minimize(): void {
-    this.#setState("minimized");
+    void this.#placement.setState("minimized");
   }
 
   restore(): void {
-    this.#setState("normal");
+    void this.#placement.setState("normal");
+  }
+
+  resize(width: number, height: number): void {
+    void this.#placement.set({ width, height });
   }
 
   focus(): void {
@@ -126,21 +125,11 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     else this.#end();
   }
 
-  /** The page shows the program alone; what it embeds is up to the window's maker, and then to the guest's. */
+  /** The page itself shows the program alone; what it embeds is up to the program. */
   allowsDocument(frameId: string, address: string): boolean {
-    const own = this.#parts.addresses.isOwn(address);
-    if (frameId === this.contents.topFrameId) return own;
-    const guest = this.guests.get(frameId);
-    if (guest) return guest.mayNavigate(address);
-    return !this.#embedded.has(frameId) || own || (this.#options.guests?.admits(address) ?? false);
-  }
-
-  embeds(frameId: string): boolean {
-    return this.#embedded.has(frameId);
-  }
-
-  resize(width: number, height: number): void {
-    void this.#setBounds({ width, height });
+    if (frameId === this.contents.topFrameId) return this.#parts.addresses.isOwn(address);
+    if (!this.embedding.has(frameId)) return true;
+    return this.#parts.addresses.isOwn(address) || this.embedding.allows(frameId, address);
   }
 
   /** The whole browser has ended, and this window with it. */
@@ -149,38 +138,14 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     if (this.#closed || !this.#alive) return;
     this.#alive = false;
     this.#opening = null;
-    this.#windowId = null;
+    this.#placement.end();
     if (!this.#released) this.contents.crashed(reason, exitCode);
     // Unless a listener has loaded the page again, there is nothing left to show.
     if (!this.#opening) this.#end();
   }
 
-  /** Asks the browser how the window is now; it never tells by itself. */
-  async #refresh(): Promise<void> {
-    const session = this.contents.session;
-    if (!session || this.#windowId === null) return;
-    const { bounds } = await session.send("Browser.getWindowForTarget");
-    const { minWidth = 0, minHeight = 0 } = this.#options;
-    const { width = minWidth, height = minHeight, windowState = "normal" } = bounds;
-    const before = this.#state;
-    this.#state = windowState;
-    if (before !== "minimized" && windowState === "minimized") this.emit("minimize");
-    if (before === "minimized" && windowState !== "minimized") this.emit("restore");
-    if (windowState === "normal" && (width < minWidth || height < minHeight)) {
-      await this.#setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
-    }
-  }
-
   async #open(): Promise<ProtocolSession> {
-    const {
-      width,
-      height,
-      background = "#ffffff",
-      title = "",
-      hidden = false,
-      permissions = [],
-      guests,
-    } = this.#options;
+    const { width, height, background = "#ffffff", title = "", hidden = false } = this.#options;
     const ground = `<title>${title.replaceAll("<", "&lt;")}</title><style>html{background:${background}}</style>`;
     const { session, targetId } = await this.#host.openPage({
       width,
@@ -188,9 +153,30 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       ground: `data:text/html,${encodeURIComponent(ground)}`,
       hidden,
     });
-    session.on("Page.lifecycleEvent", (event) => this.#lifecycle(session, event));
+    this.#listen(session, targetId);
+    for (const name of this.#options.permissions ?? []) {
+      const origin = this.#parts.addresses.browsers;
+      this.#host.browser?.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin });
+    }
+    const ready = Promise.all([
+      // Asked now, because the answer gets lost when the page is replaced meanwhile.
+      session.send("Runtime.evaluate", { expression: SCREEN_AREA, returnByValue: true }),
+      this.contents.attach(session, targetId, this.#options.bridge),
+      this.embedding.attach(session, targetId),
+      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      session.send("Emulation.setDefaultBackgroundColorOverride", { color: parseColor(background) }),
+    ]);
+    session.tell("Runtime.runIfWaitingForDebugger");
+    const [screen] = await ready;
+    this.#alive = true;
+    // Not awaited: the page loads meanwhile.
+    if (!hidden) this.#placement.begin(session, screen.result.value).catch(() => {});
+    return session;
+  }
+
+  #listen(session: ProtocolSession, topFrameId: string): void {
     const leaving = (frameId: string, url: string) => {
-      if (frameId === targetId) this.#destination = url;
+      if (frameId === topFrameId) this.#destination = url;
     };
     session.on("Page.frameRequestedNavigation", ({ frameId, url }) => leaving(frameId, url));
     session.on("Page.frameStartedNavigating", ({ frameId, url }) => leaving(frameId, url));
@@ -198,84 +184,12 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type === "beforeunload") session.tell("Page.handleJavaScriptDialog", { accept: this.#mayLeave() });
     });
+    session.on("Page.lifecycleEvent", (event) => {
+      if (event.frameId === topFrameId) this.#lifecycle(session, event);
+    });
     session.once("detached", (lost) => {
       if (!lost) this.#end();
     });
-    for (const name of permissions) {
-      const origin = this.#parts.addresses.browsers;
-      this.#host.browser?.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin });
-    }
-    session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
-      if (parentFrameId === targetId) this.#embedded.add(frameId);
-    });
-    session.on("Page.frameDetached", ({ frameId, reason }) => {
-      if (reason === "remove") this.#embedded.delete(frameId);
-    });
-    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      this.#welcome(session.child(sessionId), targetInfo.targetId);
-    });
-    const ready = Promise.all([
-      // Asked now, because the answer gets lost when the page is replaced meanwhile.
-      session.send("Runtime.evaluate", {
-        expression: "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]",
-        returnByValue: true,
-      }),
-      this.contents.attach(session, targetId, this.#options.bridge),
-      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
-      guests && session.send("Target.setAutoAttach", ATTACH_GUESTS),
-      session.send("Emulation.setDefaultBackgroundColorOverride", { color: parseColor(background) }),
-    ]);
-    session.tell("Runtime.runIfWaitingForDebugger");
-    const [screen] = await ready;
-    this.#alive = true;
-    // Not awaited: the page loads meanwhile.
-    if (!hidden) this.#place(session, screen.result.value).catch(() => {});
-    return session;
-  }
-
-  #welcome(session: ProtocolSession, frameId: string): void {
-    const guest = new GuestContents(this.#parts, this.contents);
-    this.guests.set(frameId, guest);
-    guest.once("destroyed", () => {
-      if (this.guests.get(frameId) === guest) this.guests.delete(frameId);
-    });
-    this.contents.emit("guest", guest);
-    guest.begin(session, frameId, this.#options.guests!).catch(() => {
-      // The frame has gone again.
-    });
-  }
-
-  async #place(
-    session: ProtocolSession,
-    [left, top, availableWidth, availableHeight]: ScreenArea,
-  ): Promise<void> {
-    this.#windowId = (await session.send("Browser.getWindowForTarget")).windowId;
-    const width = Math.min(this.#options.width, availableWidth);
-    const height = Math.min(this.#options.height, availableHeight);
-    await this.#setBounds({
-      width,
-      height,
-      left: left + Math.round((availableWidth - width) / 2),
-      top: top + Math.round((availableHeight - height) / 2),
-    });
-    if (this.#state !== "normal") await this.#setBounds({ windowState: this.#state });
-  }
-
-  #setState(windowState: WindowState): void {
-    const before = this.#state;
-    if (before === windowState) return;
-    // The browser minimizes and maximizes only what is normal.
-    if (before !== "normal" && windowState !== "normal") void this.#setBounds({ windowState: "normal" });
-    if (this.#windowId === null) this.#state = windowState;
-    else void this.#setBounds({ windowState }).then(() => this.#refresh());
-  }
-
-  async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
-    if (this.#windowId === null) return;
-    // It fails when the window has just closed, and then nobody minds.
-    await this.contents.session
-      ?.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds })
-      .catch(() => {});
   }
 
   #mayLeave(): boolean {
@@ -296,36 +210,40 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     return this.#released;
   }
 
-  #lifecycle(session: ProtocolSession, { frameId, loaderId, name }: Protocol.Page.LifecycleEventEvent): void {
-    if (frameId !== this.contents.topFrameId) return;
+  #lifecycle(session: ProtocolSession, { loaderId, name }: Protocol.Page.LifecycleEventEvent): void {
     if (name === "load") {
       // The browser closes a page that nobody has touched without asking first.
       session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
-      this.#document = loaderId;
-      this.#finished.emit(loaderId);
+      this.#loadedDocument = loaderId;
+      if (this.#load?.loaderId === loaderId) {
+        this.#load.resolve();
+        this.#load = null;
+      }
     }
+    // The window's ground, which has no address, paints too.
     if (name === "firstPaint" && !this.#painted && this.contents.address !== "") {
       this.#painted = true;
       this.emit("ready-to-show");
     }
   }
 
-  async #untilLoaded(session: ProtocolSession, loaderId: string): Promise<void> {
-    if (this.#document === loaderId) return;
-    await new Promise<void>((resolve, reject) => {
-      const gone = () => reject(new Error("The page went away while it loaded"));
-      session.once("detached", gone);
-      this.#finished.once(loaderId, () => {
-        session.off("detached", gone);
-        resolve();
-      });
+  #untilLoaded(loaderId: string): Promise<void> {
+    this.#giveUpLoad("Another page was loaded instead");
+    return new Promise((resolve, reject) => {
+      this.#load = { loaderId, resolve, reject };
     });
+  }
+
+  #giveUpLoad(reason: string): void {
+    this.#load?.reject(new Error(reason));
+    this.#load = null;
   }
 
   #end(): void {
     if (this.#closed) return;
     this.#closed = true;
-    this.#windowId = null;
+    this.#placement.end();
+    this.#giveUpLoad("The window was closed while it loaded");
     this.contents.destroy();
     this.emit("closed");
   }

@@ -33,20 +33,30 @@ describe("a photo", () => {
     expect(await read()).toMatchObject({ position: "L2/A", live: false });
   });
 
-  it("does not move on from where the user went while it was taken", async () => {
+  it.each([
+    ["a position", "F6", { position: "L3/A", live: true }],
+    ["a capture", "Enter", { position: "L2/A", live: false }],
+  ])("leaves the user where %s was chosen while it was taken", async (_, key, place) => {
     let finish = (_: unknown) => {};
     const capturePhoto = () =>
       new Promise((resolve) => {
         finish = resolve;
       });
-    const { page, read, asked } = await openMicroscopePage({ answers: { capturePhoto } });
+    const { page, read, asked } = await openMicroscopePage({
+      captures: [capture("old", "L2/A")],
+      answers: { capturePhoto },
+    });
     await page.keyboard.press("F4");
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
-    await page.keyboard.press("F6");
+    await page.locator(".capture-card").focus();
+    await page.keyboard.press(key);
     finish(capture("late", "L2/A"));
-    await expect.poll(() => page.locator("#globalCaptureCount").textContent()).toBe("1");
+    await expect.poll(() => page.locator("#globalCaptureCount").textContent()).toBe("2");
     await page.clock.runFor(5000);
-    expect(await read()).toMatchObject({ position: "L3/A", live: true });
+    expect(await read()).toMatchObject(place);
+    expect(await page.locator(".capture-card.selected strong").allTextContents()).toEqual(
+      place.live ? [] : ["old.jpeg"],
+    );
   });
 
   it("that fails says why and leaves the screen ready", async () => {

@@ -71,7 +71,7 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
   try {
     if (!(await photoDelay.run(delaySeconds, showSecondsLeft))) return;
     // During the countdown a dialog, a capture or another camera may have come in between.
-    if (!isCaptureScreenFree()) sayCancelled();
+    if (!isCaptureScreenFree() || isViewing()) sayCancelled();
     else if (mayTakePhoto()) await requestPhoto();
   } catch (error) {
     setCameraStatus(mapFriendlyApiError(error), "error");
@@ -96,13 +96,13 @@ async function requestPhoto() {
   if (submissionId) Object.assign(capture, { uploadStatus: "pending", remoteSubmissionId: submissionId });
   addCapture(capture);
   if (capture.sessionPath) setSessionPath(capture.sessionPath);
-  // Whoever chose another position while the photo was taken wants the next photo there.
-  const moved = state.selectedFinger !== finger || state.selectedSector !== fingerSector;
-  const showsPhotos = state.captureMediaFilter !== "videos";
+  // Whoever opened a capture or chose another position meanwhile stays there.
+  const isElsewhere = isViewing() || state.selectedFinger !== finger || state.selectedSector !== fingerSector;
+  const isListed = state.captureMediaFilter !== "videos";
   presentCompletedCapture({
     capture,
-    reviewMilliseconds: !moved && showsPhotos ? currentCaptureReviewMilliseconds() : 0,
-    autoAdvance: !moved && Boolean(state.settings.autoAdvancePhotos),
+    reviewMilliseconds: isElsewhere || !isListed ? 0 : currentCaptureReviewMilliseconds(),
+    autoAdvance: !isElsewhere && Boolean(state.settings.autoAdvancePhotos),
     showReview(photo, autoResumeMs, advanceAfterReview) {
       showCaptureInViewer(photo, {
         autoResumeMs,

@@ -66,3 +66,26 @@ it.each([
   await page.locator("#sessionLoadOverlay").waitFor({ state: "hidden" });
   expect(await page.locator("#openExistingSessionButton").isVisible()).toBe(true);
 });
+
+it("lets a photo that is being taken reach its session before that closes", async () => {
+  let finish = (_: unknown) => {};
+  const capturePhoto = () =>
+    new Promise((resolve) => {
+      finish = resolve;
+    });
+  const startNewSession = { sessionPath: "", capturesCount: 0, captures: [] };
+  const { page, asked, cards } = await openMicroscopePage({
+    captures,
+    answers: { capturePhoto, startNewSession },
+  });
+  await page.keyboard.press("F4");
+  await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+  await page.locator("#closeSessionButton").click();
+  await expect.poll(() => asked("showConfirmDialog")).toHaveLength(1);
+  await page.clock.runFor(1000);
+  expect(asked("startNewSession")).toEqual([]);
+  finish(capture("late", "L2/A"));
+  await expect.poll(() => page.clock.runFor(100).then(() => asked("startNewSession"))).toHaveLength(1);
+  await expect.poll(cards).toEqual([]);
+  expect(await page.locator("#openExistingSessionButton").isVisible()).toBe(true);
+});

@@ -20,6 +20,7 @@ test.each([
   [4, 1280, 720, 30, 2_700_000],
   [10, 320, 240, 30, 2_500_000],
   [1, 640, 480, 30, 500_000],
+  [2, 1920, 1080, 24, 2_500_000],
   [6, 0, 0, undefined, 10_000_000],
 ])("preset %i at %i × %i, %d fps: %i bit/s", (preset, width, height, fps, bitrate) => {
   expect(targetBitrate(preset, width, height, fps)).toBe(bitrate);

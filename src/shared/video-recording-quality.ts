@@ -29,11 +29,12 @@ export function targetBitrate(preset: unknown, width: unknown, height: unknown, 
   const id = normalizePreset(preset);
   const { baseMbps } = PRESETS[id - 1]!;
   const pixels = isSize(width) && isSize(height) ? width * height : REFERENCE_PIXELS;
-  const steps = id === DEFAULT_PRESET ? 1 : 10;
-  // Divided once, at the end: a fraction on the way would round some exact rates up by a step.
-  const scaled = (baseMbps * steps * pixels * recordingFrameRate(fps)) / (REFERENCE_PIXELS * REFERENCE_RATE);
-  const least = id === DEFAULT_PRESET ? 2_500_000 : 500_000;
-  const target = Math.max(least, (Math.ceil(scaled) * 1_000_000) / steps);
+  // The order of the steps counts: another one rounds some rates to another tenth.
+  const mbps = baseMbps * (pixels / REFERENCE_PIXELS) * (recordingFrameRate(fps) / REFERENCE_RATE);
+  const target =
+    id === DEFAULT_PRESET
+      ? Math.max(2_500_000, Math.ceil(mbps) * 1_000_000)
+      : Math.max(500_000, Math.ceil(mbps * 10) * 100_000);
   return Math.min(target, MAX_BITRATE);
 }
 

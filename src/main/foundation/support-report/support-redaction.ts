@@ -18,6 +18,7 @@ const CREDENTIAL_KEY = new RegExp(
   "gi",
 );
 
+// Every repetition that can start anywhere is bounded: an endless line must not hold up the program.
 const ADDRESS_CREDENTIALS = /(:(?:\\*\/){2})[^\s/\\?#"'<>]*@/g;
 /** Without a scheme only in front of an IP address or a port: anything else reads as an e-mail address. */
 const HOST_CREDENTIALS =

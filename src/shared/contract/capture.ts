@@ -47,7 +47,7 @@ export interface CaptureMetadata {
   deviceId?: string;
   sourceName?: string;
   warning?: string | null;
-  calibrationSource?: string | null;
+  calibrationSource?: "automatic" | "manual" | "recommended" | null;
   focusPosition?: number | null;
   calibrationFromFocusCache?: true;
   mode?: number | null;
@@ -74,7 +74,7 @@ export interface SessionInfo {
   capturesCount: number;
   captures: CaptureRecord[];
   cancelled?: boolean;
-  invalidReason?: string;
+  invalidReason?: "no-capture-images";
 }
 
 export interface SessionLoadProgress {

@@ -32,7 +32,8 @@ describe("the update prompt", () => {
     answers.updateAction = { handled: true };
     await page.getByRole("button", { name: "Skip This Version" }).click();
     await page.locator("#updateDialog").waitFor({ state: "hidden" });
-    expect(calls.at(-1)).toEqual({ member: "updateAction", payload: { action: "skip", version: "4.3.0" } });
+    const actions = calls.filter(({ member }) => member === "updateAction");
+    expect(actions.at(-1)?.payload).toEqual({ action: "skip", version: "4.3.0" });
   });
 });
 

@@ -98,7 +98,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
   startService(file: string, options?: ServiceOptions): ServiceProcess;
   graphics(): Promise<GraphicsFacts>;
 
-  /** Opens an http, https or mailto address in the user's own browser or mail program. */
+  /** Opens a web, mail or telephone address in the program that the user has chosen for it. */
   openExternal(address: string): Promise<void>;
   /** Opens a file or folder as a double click would. */
   openPath(path: string): Promise<void>;

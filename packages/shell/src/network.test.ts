@@ -1,10 +1,11 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { PortServer } from "./ports.ts";
-import { evaluate, HOME, startTestShell, type TestShell } from "./test-shell.ts";
+import { evaluate, HOME, session, startTestShell, type TestShell } from "./test-shell.ts";
 
 const HEADERS = {
   "Content-Type": "text/html",
@@ -44,6 +45,25 @@ test("requests reach the program as they were made, and so do its answers", asyn
     "Failed to fetch",
   );
   expect(await evaluate(window, "crossOriginIsolated")).toBe(true);
+});
+
+test("a form whose file the browser keeps to itself fails as a whole", async () => {
+  const received = vi.fn();
+  running.shell.network.serve(HOME, async (request) => {
+    if (request.method === "POST") received(await request.text());
+    return new Response("<!doctype html><input type=file>", { headers: HEADERS });
+  });
+  const window = await running.openPage();
+  const { root } = await session(window).send("DOM.getDocument");
+  const input = await session(window).send("DOM.querySelector", { nodeId: root.nodeId, selector: "input" });
+  await session(window).send("DOM.setFileInputFiles", { files: [fileURLToPath(import.meta.url)], ...input });
+  const send = `(() => {
+    const form = new FormData();
+    form.append("photo", document.querySelector("input").files[0]);
+    return fetch("/", { method: "POST", body: form }).then(() => "sent", String);
+  })()`;
+  expect(await evaluate(window, send)).toContain("Failed to fetch");
+  expect(received).not.toHaveBeenCalled();
 });
 
 test("a strict page still has message ports, and reaches no other server on this computer", async () => {

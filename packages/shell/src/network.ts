@@ -145,7 +145,11 @@ export class PageNetwork implements Network {
     if (openRange && resourceType === "Media") {
       headers.set("range", `bytes=${openRange[1]}-${Number(openRange[1]) + MEDIA_PIECE_BYTES - 1}`);
     }
-    const body = request.postDataEntries?.map((entry) => Buffer.from(entry.bytes ?? "", "base64"));
+    const body = request.postDataEntries?.map(({ bytes }) => {
+      // The browser keeps files of a form to itself. A request with a hole in it must not pass for a whole one.
+      if (bytes === undefined) throw new Error("A part of the request cannot be read");
+      return Buffer.from(bytes, "base64");
+    });
     return new Request(this.#addresses.fromBrowser(request.url), {
       method: request.method,
       headers,

@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { access } from "node:fs/promises";
 import { resolve } from "node:path";
 
-const SAFE_PROTOCOLS = ["http:", "https:", "mailto:"];
+const SAFE_PROTOCOLS = ["http:", "https:", "mailto:", "tel:"];
 
 export async function openExternal(address: string): Promise<void> {
   const { protocol, href } = new URL(address);

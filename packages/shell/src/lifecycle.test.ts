@@ -94,6 +94,12 @@ test("a program that ends while it starts leaves no browser either", async () =>
   expect(await browsers()).toEqual([]);
 });
 
+test("a program that asks for it starts again once it has ended", async () => {
+  const mark = join(home, "mark");
+  await once(start({}, mark).child, "exit");
+  await vi.waitFor(async () => expect(await readFile(mark, "utf8")).toBe("started\nstarted\n"), 10_000);
+});
+
 test("without a browser, the message names the package", () => {
   expect(() => findBrowser("Vistrel", { PATH: home })).toThrow('install the package "chromium"');
 });

@@ -1,4 +1,5 @@
 // The smallest program on the shell. Tests run it as a process of its own and read what it writes.
+import { appendFileSync, readFileSync } from "node:fs";
 import { createShell } from "./index.ts";
 
 const say = (message: unknown) => process.stdout.write(`${JSON.stringify(message)}\n`);
@@ -13,7 +14,14 @@ const shell = createShell({
 shell.on("second-instance", (commandLine) => say({ second: commandLine.slice(2) }));
 shell.on("all-windows-closed", () => shell.quit());
 
-if (await shell.claimInstance()) {
+const [, , mark] = process.argv;
+if (mark?.startsWith("/")) {
+  // Started with the name of a file: leaves a line there, and starts again if it is the first one.
+  await shell.claimInstance();
+  appendFileSync(mark, "started\n");
+  if (readFileSync(mark, "utf8") === "started\n") shell.relaunch();
+  shell.quit();
+} else if (await shell.claimInstance()) {
   shell.network.serve("orbelle://app", () => new Response("<!doctype html>"));
   await shell.start();
   const window = shell.openWindow({ width: 400, height: 300 });

@@ -61,6 +61,18 @@ test("a newer release is offered until the user skips it", async () => {
   );
 });
 
+test("the settings dialog saves", async () => {
+  const { page } = program;
+  await page.locator("#updateRemindLaterButton").click();
+  await page.locator("#openSettingsButton").click();
+  await page.locator("#settingCaptureReview").selectOption("5");
+  await page.locator("#settingSaveButton").click();
+  await page.locator("#settingsDialog").waitFor({ state: "hidden" });
+  expect(await page.evaluate(() => OrbelleDesktopAPI.getSettings())).toMatchObject({
+    data: { captureReviewSeconds: 5 },
+  });
+});
+
 test("the support report lies where the user wants it and names no folder of theirs", async () => {
   const path = join(program.home, "report.json");
   program.answer({ paths: [path] });

@@ -1,5 +1,6 @@
 import { notAvailable } from "../app/later-services.ts";
 import type { Handlers } from "./gate.ts";
+import { requireServices } from "./services.ts";
 
 const refuse = (what: string) => () => {
   throw notAvailable(what);
@@ -8,6 +9,7 @@ const cloud = refuse("The cloud");
 const signIn = refuse("Sign-in");
 const calibration = refuse("Calibration");
 const microscope = refuse("The control of this microscope");
+const ownProxy = refuse("A proxy of your own");
 const noLocalMode = () => {
   throw new Error("Local mode is not running");
 };
@@ -17,8 +19,13 @@ export const unavailableHandlers = {
   "auth:login": signIn,
   "auth:create-first-local-user": signIn,
   "auth:trigger-login": signIn,
-  "proxy:save": refuse("A proxy of your own"),
-  "proxy:diagnostics": refuse("A proxy of your own"),
+  // The settings dialog sends its proxy part with every save: what is in use already can stay.
+  "proxy:save": (request) => {
+    if (request?.mode !== "system" || request.username || request.password) return ownProxy();
+    const { proxy, settings } = requireServices();
+    return { settings: settings.get(), proxy: proxy.getSettings(), changed: false };
+  },
+  "proxy:diagnostics": ownProxy,
   "cloud:bootstrap": cloud,
   "cloud:folders": cloud,
   "cloud:create-submission": cloud,

@@ -124,14 +124,14 @@ try {
     measure(program.page, program.process.pid!),
     measure(yardstick.page, yardstick.pid),
   ]);
-  const beside = (value: number, unit: string) => `${value.toFixed(1)} ${unit} in a bare page with a camera`;
+  const beside = (value: number, unit: string) => `${value.toFixed(1)}${unit} in a bare page with a camera`;
   // A busy computer shows fewer, in the bare page too; a free one has to show 29.5.
   figure("frames drawn a second", live.framesPerSecond, "", beside(bare.framesPerSecond, ""));
   figure("frames out of order", live.outOfOrder, "", "none", 0);
-  figure("age of the picture, 95 of 100", live.age, "ms", beside(bare.age, "ms"), 1.5 * bare.age);
+  figure("age of the picture, 95 of 100", live.age, "ms", beside(bare.age, " ms"), 1.5 * bare.age);
   const cost = live.millisecondsPerFrame;
   const bareCost = bare.millisecondsPerFrame;
-  figure("processor time a frame", cost, "ms", beside(bareCost, "ms"), 1.5 * bareCost);
+  figure("processor time a frame", cost, "ms", beside(bareCost, " ms"), 1.5 * bareCost);
   figure("main process, of one core", live.ownCores * 100, "%", "50 %", 50);
   figure("main process, growth", live.ownGrowth, "MB", "flat", 20);
 } finally {

@@ -13,6 +13,8 @@ let rendererDiagnosticSessionId = -1;
 const rendererDiagnosticKeys = new Set<string>();
 let consecutiveRenderFailures = 0;
 
+export const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
 /** How live frames travel. */
 export function previewModeLabel() {
   return state.previewPortHasFrames ? "ipc-port" : "ipc-event";

@@ -3,23 +3,22 @@ import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
 import { state } from "../app/state.ts";
 import { convertFrame } from "./color-conversion.ts";
-import { noteRenderFailure, noteRenderSuccess, reportCameraRendererDiagnostic } from "./diagnostics.ts";
+import {
+  errorText,
+  noteRenderFailure,
+  noteRenderSuccess,
+  reportCameraRendererDiagnostic,
+} from "./diagnostics.ts";
 import {
   normalizePreviewPixelFormat,
   type ValidatedPreviewFrame,
   validatePreviewFrame,
 } from "./frame-validation.ts";
+import { backendName } from "./programs.ts";
 import { clearPreviewPhysicalScaleLegend, renderPreviewPhysicalScaleLegend } from "./scale-overlay.ts";
 import { hidePreviewPlaceholder } from "./status-line.ts";
 import { ensure2dContext, ensureCanvasSize, surface } from "./surface.ts";
-import {
-  backendName,
-  ensureWebGL,
-  errorText,
-  type PreviewGlState,
-  renderFrameWithWebGl,
-  renderRgbaWithWebGl,
-} from "./webgl.ts";
+import { ensureWebGL, type PreviewGlState, renderFrameWithWebGl, renderRgbaWithWebGl } from "./webgl.ts";
 
 /** Pictures larger than standard television use its successor's colours. */
 const usesBt709 = ({ width, height }: ValidatedPreviewFrame) => width >= 1280 || height > 576;

@@ -2,20 +2,10 @@
 // turns them into colours.
 import type { PreviewPixelFormat } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
-import { reportCameraRendererDiagnostic } from "./diagnostics.ts";
-import { PREVIEW_PIXEL_FORMATS, type PreviewPlane, type ValidatedPreviewFrame } from "./frame-validation.ts";
-import { previewFragmentShader, VERTEX_SHADER } from "./shaders.ts";
+import { errorText, reportCameraRendererDiagnostic } from "./diagnostics.ts";
+import type { PreviewPlane, ValidatedPreviewFrame } from "./frame-validation.ts";
+import { backendName, createPrograms, type Gl, type PreviewProgram } from "./programs.ts";
 import { dropRenderers, surface } from "./surface.ts";
-
-interface PreviewProgram {
-  program: WebGLProgram;
-  position: number;
-  textureCoordinate: number;
-  /** A program lacks the inputs that its format has no use for. */
-  samplers: (WebGLUniformLocation | null)[];
-  frameWidth: WebGLUniformLocation | null;
-  bt709: WebGLUniformLocation | null;
-}
 
 interface PreviewTexture {
   texture: WebGLTexture;
@@ -26,15 +16,13 @@ interface PreviewTexture {
 }
 
 export interface PreviewGlState {
-  gl: WebGLRenderingContext | WebGL2RenderingContext;
+  gl: Gl;
   isWebGl2: boolean;
   buffer: WebGLBuffer;
   textures: PreviewTexture[];
-  programs: Map<PreviewPixelFormat, PreviewProgram>;
+  programs: ReadonlyMap<PreviewPixelFormat, PreviewProgram>;
   activeProgram: PreviewProgram | null;
 }
-
-type Gl = PreviewGlState["gl"];
 
 /** Position and texture coordinate of the four corners: the frame's first row lies at the top. */
 const QUAD = new Float32Array([-1, -1, 0, 1, 1, -1, 1, 1, -1, 1, 0, 0, 1, 1, 1, 0]);
@@ -42,11 +30,6 @@ const FLOAT_BYTES = 4;
 const VERTEX_BYTES = 4 * FLOAT_BYTES;
 
 const packedPlaneScratch: (Uint8Array<ArrayBuffer> | undefined)[] = [];
-
-export const backendName = ({ isWebGl2 }: Pick<PreviewGlState, "isWebGl2">) =>
-  isWebGl2 ? "webgl2" : "webgl1";
-
-export const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 function handleWebGLContextLost(event: Event) {
   // Otherwise the browser never gives the context back.
@@ -63,87 +46,6 @@ function handleWebGLContextRestored(event: Event) {
   reportCameraRendererDiagnostic("info", "webgl-context-restored", message);
   dropRenderers();
   surface.force2dRendering = false;
-}
-
-function createShader(gl: Gl, kind: number, source: string): WebGLShader {
-  const shader = gl.createShader(kind);
-  if (!shader) throw new Error("Could not create shader");
-  gl.shaderSource(shader, source);
-  gl.compileShader(shader);
-  if (gl.getShaderParameter(shader, gl.COMPILE_STATUS)) return shader;
-  const log = gl.getShaderInfoLog(shader);
-  gl.deleteShader(shader);
-  throw new Error(log || "Shader compilation error");
-}
-
-function linkProgram(gl: Gl, program: WebGLProgram, vertex: WebGLShader, fragment: WebGLShader) {
-  gl.attachShader(program, vertex);
-  gl.attachShader(program, fragment);
-  gl.linkProgram(program);
-  if (!gl.getProgramParameter(program, gl.LINK_STATUS))
-    throw new Error(gl.getProgramInfoLog(program) || "WebGL program link error");
-  const position = gl.getAttribLocation(program, "position");
-  const textureCoordinate = gl.getAttribLocation(program, "textureCoordinate");
-  if (position < 0 || textureCoordinate < 0) throw new Error("WebGL vertex attributes are unavailable");
-  return { position, textureCoordinate };
-}
-
-function createPreviewProgram(gl: Gl, vertexSource: string, fragmentSource: string): PreviewProgram {
-  const shaders: WebGLShader[] = [];
-  let program: WebGLProgram | null = null;
-  try {
-    const vertex = createShader(gl, gl.VERTEX_SHADER, vertexSource);
-    shaders.push(vertex);
-    const fragment = createShader(gl, gl.FRAGMENT_SHADER, fragmentSource);
-    shaders.push(fragment);
-    program = gl.createProgram();
-    if (!program) throw new Error("WebGL program creation failed");
-    const attributes = linkProgram(gl, program, vertex, fragment);
-    const uniform = (name: string) => gl.getUniformLocation(program!, name);
-    return {
-      program,
-      ...attributes,
-      samplers: ["plane0", "plane1", "plane2"].map(uniform),
-      frameWidth: uniform("frameWidth"),
-      bt709: uniform("bt709"),
-    };
-  } catch (error) {
-    gl.deleteProgram(program);
-    throw error;
-  } finally {
-    for (const shader of shaders) gl.deleteShader(shader);
-  }
-}
-
-function createPrograms(gl: Gl, isWebGl2: boolean): PreviewGlState["programs"] {
-  const programs: PreviewGlState["programs"] = new Map();
-  const backend = backendName({ isWebGl2 });
-  const highFloat = gl.getShaderPrecisionFormat(gl.FRAGMENT_SHADER, gl.HIGH_FLOAT);
-  const precision = isWebGl2 || Number(highFloat?.precision) > 0 ? "highp" : "mediump";
-  for (const mode of PREVIEW_PIXEL_FORMATS) {
-    if (precision === "mediump" && (mode === "yuy2" || mode === "uyvy")) {
-      const message =
-        "The GPU lacks high-precision fragment math required by the YUY2 shader; CPU conversion will be used";
-      reportCameraRendererDiagnostic("warning", "webgl-yuy2-precision-fallback", message, {
-        backend,
-        pixelFormat: mode,
-      });
-      continue;
-    }
-    try {
-      const fragment = previewFragmentShader(mode, isWebGl2, precision);
-      programs.set(mode, createPreviewProgram(gl, VERTEX_SHADER, fragment));
-    } catch (error) {
-      const message = `The ${mode} preview shader could not be initialized; CPU rendering will be used for this format`;
-      reportCameraRendererDiagnostic("warning", "webgl-shader-unavailable", message, {
-        backend,
-        pixelFormat: mode,
-        error: errorText(error),
-      });
-    }
-  }
-  if (programs.size === 0) throw new Error("No camera preview shader could be initialized");
-  return programs;
 }
 
 function createTexture(gl: Gl): PreviewTexture {

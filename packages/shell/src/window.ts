@@ -8,6 +8,9 @@ import { Contents, type ContentsParts } from "./contents.ts";
 import { Embedding } from "./embedding.ts";
 import { Placement, SCREEN_AREA } from "./placement.ts";
 
+/** The shortest limit for a command line, that of Windows, with room for the rest. */
+const MAX_ARGUMENT = 30_000;
+
 interface Load {
   loaderId: string;
   resolve(): void;
@@ -31,6 +34,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   #replacing = 0;
   /** Where the page itself wants to go; the same question then is not about closing. */
   #destination = "";
+  /** The page with which the browser itself has started, while it is shown. */
+  #ground = "";
   #load: Load | null = null;
   #loadedDocument = "";
   #painted = false;
@@ -73,11 +78,13 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
 
   async load(address: string): Promise<void> {
     if (this.#closed) throw new Error("The window is closed");
-    this.#opening ??= this.#open().catch((error: Error) => {
+    this.#opening ??= this.#open(address).catch((error: Error) => {
       this.#opening = null;
       throw error;
     });
     const session = await this.#opening;
+    if (address === this.#ground) return;
+    this.#ground = "";
     const url = this.#parts.addresses.toBrowser(address);
     this.#replacing++;
     const { errorText, loaderId } = await session
@@ -144,15 +151,14 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     if (!this.#opening) this.#end();
   }
 
-  async #open(): Promise<ProtocolSession> {
+  async #open(address: string): Promise<ProtocolSession> {
     const { width, height, background = "#ffffff", title = "", hidden = false } = this.#options;
-    const ground = `<title>${title.replaceAll("<", "&lt;")}</title><style>html{background:${background}}</style>`;
-    const { session, targetId } = await this.#host.openPage({
-      width,
-      height,
-      ground: `data:text/html,${encodeURIComponent(ground)}`,
-      hidden,
-    });
+    const plain = `<title>${title.replaceAll("<", "&lt;")}</title><style>html{background:${background}}</style>`;
+    // A splash may be the very first thing that the browser shows. A bridge would come too late for that.
+    const isSplash = !this.#options.bridge && address.startsWith("data:") && address.length < MAX_ARGUMENT;
+    const ground = isSplash ? address : `data:text/html,${encodeURIComponent(plain)}`;
+    const { session, targetId, onGround } = await this.#host.openPage({ width, height, ground, hidden });
+    if (isSplash && onGround) this.#ground = address;
     this.#listen(session, targetId);
     for (const name of this.#options.permissions ?? []) {
       const origin = this.#parts.addresses.browsers;
@@ -220,8 +226,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
         this.#load = null;
       }
     }
-    // The window's ground, which has no address, paints too.
-    if (name === "firstPaint" && !this.#painted && this.contents.address !== "") {
+    // An empty ground, which has no address, paints too.
+    if (name === "firstPaint" && !this.#painted && (this.#ground || this.contents.address)) {
       this.#painted = true;
       this.emit("ready-to-show");
     }

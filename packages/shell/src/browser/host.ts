@@ -8,12 +8,14 @@ export interface OpenedPage {
   session: ProtocolSession;
   /** Also the id of the page's top frame. */
   targetId: string;
+  /** Whether the page shows the wished ground, which only a new browser can begin with. */
+  onGround: boolean;
 }
 
 export interface PageWishes {
   width: number;
   height: number;
-  /** What the window shows until it has a page. */
+  /** A data address: what the window shows until it has a page. */
   ground: string;
   hidden: boolean;
 }
@@ -35,7 +37,7 @@ export class BrowserHost {
   readonly #events: HostEvents;
   readonly #pages = new Map<string, ProtocolSession>();
   #process: BrowserProcess | null = null;
-  #awaited: ((page: OpenedPage) => void) | null = null;
+  #awaited: ((page: Omit<OpenedPage, "onGround">) => void) | null = null;
   /** Windows open one after the other, so that each knows its page. */
   #queue: Promise<unknown> = Promise.resolve();
   #stopped = false;
@@ -70,7 +72,7 @@ export class BrowserHost {
   }
 
   async #open(wishes: PageWishes): Promise<OpenedPage> {
-    const arrived = new Promise<OpenedPage>((resolve) => {
+    const arrived = new Promise<Omit<OpenedPage, "onGround">>((resolve) => {
       this.#awaited = resolve;
     });
     for (let attempt = 1; ; attempt++) {
@@ -84,7 +86,7 @@ export class BrowserHost {
       try {
         if (running) await this.#openIn(running, wishes);
         const page = await Promise.race([arrived, ended]);
-        if (page) return page;
+        if (page) return { ...page, onGround: !running };
       } catch (error) {
         // The page that should open the window was just being replaced, or it was the last one and closed.
         if (!(error instanceof ProtocolError) || attempt === ATTEMPTS) throw error;

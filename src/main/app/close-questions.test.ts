@@ -5,7 +5,7 @@ import { sharedState } from "./state.ts";
 
 const initialState = { ...sharedState };
 const openSessionFolder = vi.fn(async () => {});
-const window = { closed: false, close: vi.fn(), contents: { send: vi.fn() } };
+const window = { closed: false, close: vi.fn() };
 let answer: (button: number) => void;
 const message = vi.fn(
   (_box: MessageBox) =>
@@ -33,20 +33,16 @@ afterEach(() => {
 });
 
 test.each([
-  ["upload", 0, "the page asks"],
-  ["open the folder", 1, "the folder opens"],
-  ["exit", 2, "the window closes"],
-  ["cancel", 3, "nothing"],
+  ["open the folder", 0, "the folder opens"],
+  ["exit", 1, "the window closes"],
+  ["cancel", 2, "nothing"],
 ])("captures of the session: %s", async (_, button, happens) => {
   const asked = close();
   await close();
   expect(message).toHaveBeenCalledOnce();
-  expect(message.mock.calls[0]![0]).toMatchObject({ defaultButton: 0, cancelButton: 3 });
+  expect(message.mock.calls[0]![0]).toMatchObject({ defaultButton: 0, cancelButton: 2 });
   answer(button);
   await asked;
-  expect(window.contents.send.mock.calls).toEqual(
-    happens === "the page asks" ? [["ui:open-upload-dialog", { source: "close-confirmation" }]] : [],
-  );
   expect(openSessionFolder).toHaveBeenCalledTimes(happens === "the folder opens" ? 1 : 0);
   expect(window.close).toHaveBeenCalledTimes(happens === "the window closes" ? 1 : 0);
   // A restart that was asked for survives only an exit.

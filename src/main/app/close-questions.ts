@@ -1,5 +1,4 @@
 import type { Shell, ShellWindow } from "@vistrel/shell";
-import { sendToPage } from "../bridge/events.ts";
 import { createLogger } from "../foundation/app-logger.ts";
 import { mainRuntimeText, mainText } from "../foundation/texts/index.ts";
 import { getLanguage } from "./language.ts";
@@ -71,6 +70,7 @@ async function askAboutUpload(shell: Shell): Promise<boolean> {
   return answer === 1;
 }
 
+/** The first button will be "unsavedUploadCaptures" once the page has an upload dialog to open. */
 async function askAboutSession(shell: Shell): Promise<boolean> {
   const { text, runtimeText } = texts(shell);
   const answer = await shell.dialogs.message({
@@ -79,15 +79,13 @@ async function askAboutSession(shell: Shell): Promise<boolean> {
     message: runtimeText("unsavedMessage"),
     detail: runtimeText("unsavedDetail"),
     buttons: [
-      runtimeText("unsavedUploadCaptures"),
       text("unsavedOpenSessionFolder"),
       runtimeText("unsavedExitWithoutSaving"),
       text("commonCancel"),
     ],
     defaultButton: 0,
-    cancelButton: 3,
+    cancelButton: 2,
   });
-  if (answer === 0) sendToPage("ui:open-upload-dialog", { source: "close-confirmation" });
-  if (answer === 1) await sharedState.cameraService?.capture.sessions.openSessionFolder().catch(() => {});
-  return answer === 2;
+  if (answer === 0) await sharedState.cameraService?.capture.sessions.openSessionFolder().catch(() => {});
+  return answer === 1;
 }

@@ -167,13 +167,14 @@ test("a killed browser is started again, and no capture is lost", async () => {
 }, 40_000);
 
 test("closing asks about captures; a restart leaves nothing of the first run", async () => {
-  program.answer({ button: 3 });
-  program.process.kill("SIGTERM");
+  const page = await program.findPage();
+  program.answer({ button: 2 });
+  await page.evaluate(() => OrbelleDesktopAPI.quitApp());
   await vi.waitFor(() => expect(program.log()).toContain("App event: before-quit"));
   expect(program.process.exitCode).toBeNull();
 
-  program.answer({ button: 2 });
-  await (await program.findPage()).evaluate(() => OrbelleDesktopAPI.restartApp());
+  program.answer({ button: 1 });
+  await page.evaluate(() => OrbelleDesktopAPI.restartApp());
   expect(await program.ended).toBe(0);
   const pids = () =>
     [...program.log().matchAll(/Boot: starting {"pid":(\d+)/g)].map(([, pid]) => Number(pid));
@@ -183,4 +184,24 @@ test("closing asks about captures; a restart leaves nothing of the first run", a
   await vi.waitFor(() => expect(() => process.kill(second!, 0)).toThrow(), 15_000);
   expect(() => execFileSync("pgrep", ["-f", program.home])).toThrow();
   expect(readdirSync(program.userData)).not.toContain("instance.sock");
+}, 40_000);
+
+test("a program that the system ends asks nothing, and finishes the video", async () => {
+  const { page, process, ended, stop } = await startProgram();
+  try {
+    const recording = await page.evaluate(async () => {
+      for (;;) {
+        const answer = await OrbelleDesktopAPI.startVideoRecording({ finger: "L2", fingerSector: "A" });
+        if (answer.ok) return answer.data!.outputPath!;
+        await new Promise((resolve) => setTimeout(resolve, 100));
+      }
+    });
+    await page.waitForTimeout(1000);
+    process.kill("SIGTERM");
+    expect(await ended).toBe(0);
+    // The index of an MP4 file is written last.
+    expect(readFileSync(recording.replace(".recording", "")).includes("moov")).toBe(true);
+  } finally {
+    await stop();
+  }
 }, 40_000);

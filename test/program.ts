@@ -97,8 +97,6 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   };
   let browser: Browser | undefined;
   const stop = async () => {
-    // "Exit and upload later", however many questions were answered before.
-    writeFileSync(answers, '{"button":2}\n'.repeat(100));
     child.kill("SIGTERM");
     const force = setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
     await ended;

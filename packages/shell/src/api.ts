@@ -42,7 +42,8 @@ export type GoneReason = "clean-exit" | "abnormal-exit" | "killed" | "crashed" |
 export interface ShellEvents {
   /** Somebody started the program again; its command line, and the folder it was started in. */
   "second-instance": [commandLine: string[], workingFolder: string];
-  "before-quit": [event: Cancellable];
+  /** `ordered` when the system ends the program, as at a logout: nobody is there to answer a question. */
+  "before-quit": [event: Cancellable, ordered: boolean];
   /** The last window has closed. The program goes on until somebody calls `quit`. */
   "all-windows-closed": [];
   "process-gone": [details: ProcessGone];

@@ -193,8 +193,12 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   quit(): void {
+    this.#quit(false);
+  }
+
+  #quit(ordered: boolean): void {
     const decision = new Decision();
-    this.emit("before-quit", decision);
+    this.emit("before-quit", decision, ordered);
     if (!decision.cancelled) void this.stop().finally(() => this.exit(0));
   }
 
@@ -225,7 +229,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.#releaseInstance?.();
   }
 
-  readonly #onSignal = () => this.quit();
+  readonly #onSignal = () => this.#quit(true);
 
   /** With the windows of dialogs. */
   everyWindow(): BrowserWindow[] {

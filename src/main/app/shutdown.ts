@@ -26,14 +26,19 @@ export class Shutdown {
       log.info("App event: window-all-closed");
       void this.requestFinalQuit("window-all-closed");
     });
-    this.#shell.on("before-quit", (event) => this.#beforeQuit(event));
+    this.#shell.on("before-quit", (event, ordered) => this.#beforeQuit(event, ordered));
     process.on("exit", removeDatabaseLock);
   }
 
-  #beforeQuit(event: Cancellable): void {
-    log.info("App event: before-quit");
+  #beforeQuit(event: Cancellable, ordered: boolean): void {
+    log.info("App event: before-quit", { ordered });
     if (this.#shutdownComplete) return;
     event.cancel();
+    if (ordered) {
+      // The captures are on the disk, and the system waits for no answer.
+      sharedState.forceWindowClose = true;
+      sharedState.restartRequested = false;
+    }
     const window = sharedState.mainWindow;
     // The window asks about captures that would be lost, and may stay.
     if (!sharedState.forceWindowClose && window && !window.closed) window.close();

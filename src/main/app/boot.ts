@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { Shell, ShellWindow } from "@vistrel/shell";
 import {
   DATA_TEXT_HTML_UTF8_PREFIX,
@@ -51,7 +52,9 @@ export async function boot(shell: Shell, shutdown: Shutdown): Promise<void> {
 async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
   stopIfShuttingDown();
   sharedState.splashWindow = createSplashWindow(shell);
-  void registerExternalProtocolClient(shell);
+  // Lets the browser start, which takes longest; the services are made meanwhile.
+  await setImmediate();
+  stopIfShuttingDown();
   log.info("Boot: starting", {
     pid: process.pid,
     platform: process.platform,
@@ -101,8 +104,12 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
   log.info("Boot: register IPC handlers");
   registerIpcHandlers(shell);
 
-  void loadMainPage(shell, window);
-  startChecks(shell, window);
+  // What can wait leaves the processor to the page.
+  void loadMainPage(shell, window).then(() => {
+    if (window.closed) return;
+    void registerExternalProtocolClient(shell);
+    startChecks(shell, window);
+  });
   log.info("Boot: ready");
 }
 

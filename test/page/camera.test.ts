@@ -133,6 +133,52 @@ describe("a camera", () => {
   });
 });
 
+it("gives a camera that is plugged in later its look and its controls, and takes them away with it", async () => {
+  const stored = { ...settings, cameraControls: { "vid_0ac8&pid_3420": { 0: 200 } } };
+  const { page, answers, calls } = await openPage({
+    answers: {
+      bootstrap: { ...bootstrap, settings: stored },
+      listCameras: [camera],
+      selectCamera,
+      hasVideoProcAmp: true,
+      setVideoProcAmp: { ok: true },
+    },
+  });
+  const controls = page.locator("#openCameraControlsButton");
+  expect(await controls.isHidden()).toBe(true);
+  await page.locator("#refreshCamerasButton").click();
+  await controls.waitFor();
+  await expect
+    .poll(() => calls.find((call) => call.member === "setVideoProcAmp")?.payload)
+    .toMatchObject({ property: 0, value: 200 });
+  answers.listCameras = [];
+  await page.locator("#refreshCamerasButton").click();
+  await controls.waitFor({ state: "hidden" });
+});
+
+it("stores a camera's value with that camera, although another was chosen meanwhile", async () => {
+  const other = { ...camera, key: "camera-2", deviceId: "usb#VID_A168&PID_0990#1" };
+  const control = { property: 0, name: "", min: 0, max: 255, step: 1, default: 128, value: 128, flags: 1 };
+  const { page, answers, calls } = await openPage({
+    answers: {
+      bootstrap: { ...bootstrap, cameras: [camera, other] },
+      selectCamera,
+      hasVideoProcAmp: true,
+      listVideoProcAmp: [{ ...control, supported: true }],
+    },
+  });
+  await page.locator("#openCameraControlsButton").click();
+  let accept = (_result: object) => {};
+  answers.setVideoProcAmp = () => new Promise((resolve) => (accept = resolve));
+  await page.getByLabel("Brightness: Auto").uncheck();
+  await page.getByRole("button", { name: "Close" }).click();
+  await page.locator("#cameraSelect").selectOption("camera-2");
+  accept({ ok: true });
+  await expect
+    .poll(() => calls.find((call) => call.member === "updateSettings")?.payload)
+    .toEqual({ cameraControls: { "vid_0ac8&pid_3420": { 0: 128 } } });
+});
+
 it("keeps the list's choice when an unmeasurable size of a Smart G-Scope is declined", async () => {
   const sizes = [1080, 480].map((height, formatIndex) => ({
     ...camera.formats[0]!,

@@ -17,8 +17,7 @@ import {
   startNewSessionFromUi,
 } from "../capture/session.ts";
 import { backToLiveViewer } from "../capture/viewing.ts";
-import { registerCameraControlsEvents, updateCameraControlsButton } from "../dialogs/camera-controls.ts";
-import { applyPersistedCameraControls } from "../dialogs/camera-preferences.ts";
+import { registerCameraControlsEvents } from "../dialogs/camera-controls.ts";
 import { showLicensesDialog } from "../dialogs/licenses.ts";
 import {
   registerMessageDialogEvents,
@@ -128,22 +127,11 @@ export function registerSettingsEvents() {
   dom.licensesCloseButton.addEventListener("click", () => dom.licensesDialog.close());
 }
 
-async function openChosenCamera() {
-  await selectCurrentCamera({ userSelected: true });
-  restoreCameraLook();
-}
-
-/** Not waited for, and quiet: the picture is there either way. */
-export function restoreCameraLook() {
-  applyPersistedCameraControls().catch(() => undefined);
-  void updateCameraControlsButton();
-}
-
 async function changeCamera() {
   state.selectedCameraKey = dom.cameraSelect.value || null;
   state.selectedResolution = storedResolution(currentSelectedCamera());
   populateResolutionSelect();
-  await openChosenCamera();
+  await selectCurrentCamera({ userSelected: true });
 }
 
 async function storeResolution(deviceId: string, resolution: string | null) {
@@ -172,7 +160,7 @@ async function changeResolution() {
   }
   state.selectedResolution = resolution;
   if (camera?.deviceId) await storeResolution(camera.deviceId, resolution);
-  await openChosenCamera();
+  await selectCurrentCamera({ userSelected: true });
 }
 
 async function changeMicrotouch() {

@@ -39,7 +39,6 @@ import {
   registerTopBarEvents,
   reportUnhandledRejection,
   reportWindowError,
-  restoreCameraLook,
 } from "./controls.ts";
 import { connectElements, dom } from "./dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "./errors.ts";
@@ -107,7 +106,6 @@ async function bootstrap() {
     // The first frame would wait for the GPU's programs, which can be built while the camera opens.
     ensureWebGL();
     await opened;
-    restoreCameraLook();
   } catch (error) {
     setCameraStatus(mapFriendlyApiError(error), "error");
   }

@@ -3,7 +3,6 @@ import { dom } from "../app/dom.ts";
 import { unwrapResult } from "../app/errors.ts";
 import { state } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
-import { applyCameraMirrorPreference } from "../dialogs/camera-preferences.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
 import { currentSelectedCamera, setCameraStatus, showPreviewPlaceholder } from "../preview/status-line.ts";
 import { beginCameraChange, selectCurrentCamera, showCameraError } from "./opening.ts";
@@ -29,13 +28,11 @@ export async function refreshCameraList() {
     return;
   }
   void refreshWifiCameraList();
-  if (state.cameras.length > 0) {
-    await selectCurrentCamera();
-    return;
+  if (state.cameras.length === 0) {
+    state.cameraSessionId = 0;
+    showPreviewPlaceholder(translate("previewNoCamera"));
   }
-  state.cameraSessionId = 0;
-  applyCameraMirrorPreference();
-  showPreviewPlaceholder(translate("previewNoCamera"));
+  await selectCurrentCamera();
 }
 
 /** Says why the list is empty. */

@@ -6,6 +6,7 @@ import { reportRendererError, sleep } from "../app/utilities.ts";
 import { setCameraReady } from "../capture/capture-controls.ts";
 import { refreshVideoRecordingStatus } from "../capture/recording.ts";
 import { backToLiveViewer } from "../capture/viewing.ts";
+import { restoreCameraLook } from "../dialogs/camera-controls.ts";
 import {
   applyCameraMirrorPreference,
   cancelPendingCameraControlRestore,
@@ -50,11 +51,16 @@ function streamingText({ camera, format }: CameraSelectionResult): string {
   });
 }
 
-/** Opens the selected camera at the selected size. */
+/** Opens the selected camera at the selected size, with the look that its user chose before. */
 export async function selectCurrentCamera({ userSelected = false } = {}) {
   if (userSelected) rememberManualSelection();
   // Delayed work must not open a device behind the cloud view.
   if (activeUiMode !== "capture") return;
+  await openSelectedCamera();
+  restoreCameraLook();
+}
+
+async function openSelectedCamera() {
   const generation = beginCameraChange();
   dom.cameraControlsDialog.close();
   if (!state.selectedCameraKey && state.cameras.length > 0) populateCameraSelect();

@@ -8,6 +8,7 @@ import type { TextKey } from "../i18n/tables.ts";
 import { translate } from "../i18n/translate.ts";
 import { setCameraStatus } from "../preview/status-line.ts";
 import {
+  applyPersistedCameraControls,
   cameraControlContext,
   cameraMirrorPreference,
   forgetCameraControl,
@@ -73,6 +74,12 @@ export async function updateCameraControlsButton() {
   }
 }
 
+/** Gives the selected camera what its user set before. Not waited for, and quiet: the picture is there either way. */
+export function restoreCameraLook() {
+  applyPersistedCameraControls().catch(() => undefined);
+  void updateCameraControlsButton();
+}
+
 function refreshDialog() {
   for (const row of rows) row.refresh();
   dom.cameraControlsRestoreAllButton.disabled = !(
@@ -129,7 +136,10 @@ function buildControlRow(
     shown.textContent = String(value);
     row.manualNonDefault = store && value !== control.default;
     refreshDialog();
-    await (store ? persistCameraControl(property, value) : forgetCameraControl(property));
+    // With the camera that took it: another may be selected by now.
+    await (store
+      ? persistCameraControl(property, value, deviceKey)
+      : forgetCameraControl(property, deviceKey));
     void updateCameraControlsButton();
   };
 

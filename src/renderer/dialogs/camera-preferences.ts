@@ -69,8 +69,7 @@ export async function persistCameraMirroring(horizontal: boolean, vertical: bool
   applyCameraMirrorPreference();
 }
 
-async function saveControl(property: number, value: number | null) {
-  const deviceKey = selectedCameraDeviceId();
+async function saveControl(deviceKey: string | null, property: number, value: number | null) {
   if (!deviceKey) return;
   try {
     await saveDeviceEntry<Record<string, number>>("cameraControls", deviceKey, (stored) => {
@@ -85,8 +84,11 @@ async function saveControl(property: number, value: number | null) {
   }
 }
 
-export const persistCameraControl = (property: number, value: number) => saveControl(property, value);
-export const forgetCameraControl = (property: number) => saveControl(property, null);
+export const persistCameraControl = (property: number, value: number, deviceKey = selectedCameraDeviceId()) =>
+  saveControl(deviceKey, property, value);
+
+export const forgetCameraControl = (property: number, deviceKey = selectedCameraDeviceId()) =>
+  saveControl(deviceKey, property, null);
 
 let persistedCameraControlsRetryTimer: ReturnType<typeof setTimeout> | undefined;
 

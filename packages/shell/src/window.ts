@@ -165,8 +165,11 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       this.#host.browser?.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin });
     }
     const ready = Promise.all([
-      // Asked now, because the answer gets lost when the page is replaced meanwhile.
-      session.send("Runtime.evaluate", { expression: SCREEN_AREA, returnByValue: true }),
+      // Asked now, because the answer gets lost when the page is replaced meanwhile. A further window begins white.
+      session.send("Runtime.evaluate", {
+        expression: `document.documentElement.style.background = "${background}"; ${SCREEN_AREA}`,
+        returnByValue: true,
+      }),
       this.contents.attach(session, targetId, this.#options.bridge),
       this.embedding.attach(session, targetId),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),

@@ -76,8 +76,6 @@ const SWITCHES = [
   // Its own key ring would ask for a password at the first start.
   "--password-store=basic",
   "--use-mock-keychain",
-  // Else a new window is white until its page has painted.
-  "--force-dark-mode",
   // The live picture goes on while another window covers it.
   "--disable-backgrounding-occluded-windows",
   "--autoplay-policy=no-user-gesture-required",

@@ -188,6 +188,8 @@ function startChecks(shell: Shell, window: ShellWindow): void {
 }
 
 async function fail(shell: Shell, shutdown: Shutdown, error: unknown): Promise<void> {
+  // The last window goes with the splash, but the program stays until its message was read.
+  shell.removeAllListeners("all-windows-closed");
   closeSplash();
   log.error("Boot failed", describeError(error));
   captureSentryException(error, { scope: "boot" });
@@ -197,5 +199,5 @@ async function fail(shell: Shell, shutdown: Shutdown, error: unknown): Promise<v
     ? mainText(language, "startupErrorLocalMessage")
     : errorMessage(error);
   await shell.dialogs.error(mainText(language, "startupErrorTitle"), message).catch(() => {});
-  shell.quit();
+  await shutdown.requestFinalQuit("before-quit");
 }

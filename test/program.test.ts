@@ -1,8 +1,9 @@
 import { execFile, execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -205,3 +206,15 @@ test("a program that the system ends asks nothing, and finishes the video", asyn
     await stop();
   }
 }, 40_000);
+
+test("a browser that does not start ends the program with a word about it", async () => {
+  const home = mkdtempSync(join(tmpdir(), "vistrel-home-"));
+  try {
+    writeFileSync(join(home, "chromium"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+    const env = { HOME: home, PATH: home, ORBELLE_HEADLESS: "1" };
+    const { stderr } = await run(process.execPath, [MAIN], { env });
+    expect(stderr).toContain("The browser ended before its window was open");
+  } finally {
+    rmSync(home, { recursive: true });
+  }
+}, 30_000);

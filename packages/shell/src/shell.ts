@@ -250,11 +250,12 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   async #ask(question: Question, words: Words, parent: ShellWindow | undefined): Promise<Answer> {
     // Nobody sits in front of a program without a screen.
     if (isHeadless()) return null;
-    if (!this.#running) {
-      if (question.kind === "message")
+    const tellWithoutBrowser = async () => {
+      if (question.kind === "message" && !this.#stopping)
         await showSystemBox(question.box.title ?? this.name, question.box.message);
       return null;
-    }
+    };
+    if (!this.#running) return tellWithoutBrowser();
     const bridge = await readFile(join(this.folders.application, "dist/page/dialog.js"), "utf8");
     const icon = this.#icon ? `data:image/png;base64,${await readFile(this.#icon, "base64")}` : "";
     const title = (question.kind === "message" ? question.box.title : question.picker.title) ?? this.name;
@@ -268,7 +269,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
         this.#dialogWindows.delete(window);
       });
       return window;
-    });
+    }).catch(tellWithoutBrowser);
   }
 
   #tellGone(

@@ -29,7 +29,7 @@ import { showAppleSiliconTranslationWarning, showConflictingProcessWarning } fro
 import { sharedState } from "./state.ts";
 import { checkForUpdatesOnStartup } from "./updates.ts";
 import { registerExternalProtocolClient } from "./url-scheme.ts";
-import { closeSplash, createMainWindow, createSplashWindow } from "./windows.ts";
+import { closeSplash, createMainWindow, createSplashWindow, loadPage } from "./windows.ts";
 
 const log = createLogger("main");
 
@@ -160,9 +160,7 @@ function failedLocalRuntime(error: string, storageDataDir: string): LocalRuntime
 async function loadMainPage(shell: Shell, window: ShellWindow): Promise<void> {
   if (!sharedState.localStackError) {
     log.info("Boot: load main window");
-    await window
-      .load(PAGE_ADDRESS)
-      .catch((error: unknown) => log.error("Main window load failed", describeError(error)));
+    await loadPage(shell, window, PAGE_ADDRESS);
     return;
   }
   log.info("Boot: loading local stack error page");
@@ -172,7 +170,7 @@ async function loadMainPage(shell: Shell, window: ShellWindow): Promise<void> {
     await window.load(DATA_TEXT_HTML_UTF8_PREFIX + encodeURIComponent(page));
   } catch (error) {
     log.error("Error page load failed, falling back to main window", describeError(error));
-    await window.load(settingsAddress).catch(() => {});
+    await loadPage(shell, window, settingsAddress);
   }
 }
 

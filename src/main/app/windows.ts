@@ -2,8 +2,9 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { GoneReason, Shell, ShellWindow } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX, PRODUCT_NAME } from "../../shared/constants.ts";
+import { errorMessage } from "../bridge/error-details.ts";
 import { sendToPage } from "../bridge/events.ts";
-import { createLogger } from "../foundation/app-logger.ts";
+import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import { PAGE_ADDRESS } from "../schemes/app-scheme.ts";
 import { handleMainWindowClose, hasUnsavedCaptures } from "./close-questions.ts";
@@ -118,9 +119,20 @@ export function createMainWindow(shell: Shell): ShellWindow {
     reloaded = true;
     log.warn("Renderer process gone; reloading window", { reason, exitCode });
     sharedState.cameraService?.stopCamera();
-    window.load(PAGE_ADDRESS).catch((error: Error) => {
-      log.warn("Reload after a crash failed", { error: error.message });
-    });
+    void loadPage(shell, window, PAGE_ADDRESS);
   });
   return window;
+}
+
+/** Never fails. Without a browser nobody could see or close the window, so the program says why and ends. */
+export async function loadPage(shell: Shell, window: ShellWindow, address: string): Promise<void> {
+  try {
+    await window.load(address);
+  } catch (error) {
+    log.error("Main window load failed", describeError(error));
+    if (window.closed || window.visible) return;
+    await shell.dialogs.error(shell.name, errorMessage(error));
+    sharedState.forceWindowClose = true;
+    shell.quit();
+  }
 }

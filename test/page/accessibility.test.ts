@@ -1,6 +1,7 @@
 import axe from "axe-core";
 import type { Page } from "playwright-core";
 import { afterAll, describe, expect, it } from "vitest";
+import { capture } from "./microscope-page.ts";
 import { bootstrap, camera, closeBrowser, openPage } from "./open-page.ts";
 
 afterAll(closeBrowser);
@@ -26,7 +27,12 @@ interface Overlay {
 
 describe("an automatic accessibility check finds nothing serious", () => {
   it("on the capture screen, with and without a camera", async () => {
-    const { page, emit } = await openPage({ answers: { bootstrap: { ...bootstrap, cameras: [camera] } } });
+    const captures = [capture("photo", "L2/A"), capture("video", "L2/A", { mediaType: "video" })];
+    const session = { sessionPath: "/session", capturesCount: 2, captures };
+    const { page, emit } = await openPage({
+      answers: { bootstrap: { ...bootstrap, cameras: [camera], session } },
+    });
+    await page.locator(".capture-card").first().click();
     expect(await seriousProblems(page, "body")).toEqual([]);
     const lost = {
       cameraKey: camera.key,

@@ -6,11 +6,11 @@ import { captureReviewKey, currentReviewImageKey, remoteReviewKey } from "./revi
 import { setCaptureMediaFilter } from "./selectors.ts";
 import { backToLiveViewer, showCaptureInViewer, showRemoteImageInViewer } from "./viewing.ts";
 
-const isInside = (target: EventTarget | null, selector: string) =>
+const closest = (target: EventTarget | null, selector: string) =>
   target instanceof Element ? target.closest<HTMLElement>(selector) : null;
 
-function itemOfCard(card: HTMLElement) {
-  const { key } = card.dataset;
+/** What a card shows, or its delete button removes. */
+function itemOf({ dataset: { key } }: HTMLElement) {
   return {
     capture: getCapturesForSelection().find((capture) => captureReviewKey(capture) === key) ?? null,
     image: remoteImagesForSelection().find((image) => remoteReviewKey(image.imageId) === key) ?? null,
@@ -19,7 +19,7 @@ function itemOfCard(card: HTMLElement) {
 
 /** A card shows its item, and the card of the viewed item leads back to the live picture. */
 function openCard(card: HTMLElement) {
-  const { capture, image } = itemOfCard(card);
+  const { capture, image } = itemOf(card);
   if (card.dataset.key === currentReviewImageKey()) backToLiveViewer();
   else if (capture) showCaptureInViewer(capture);
   else if (image) showRemoteImageInViewer(image);
@@ -27,22 +27,22 @@ function openCard(card: HTMLElement) {
 
 export function registerGalleryEvents() {
   dom.capturesList.addEventListener("click", ({ target }) => {
-    const card = isInside(target, ".capture-card");
-    if (!card) return;
-    const { capture, image } = itemOfCard(card);
-    if (isInside(target, ".capture-card-delete")) void removeSelectedCapture(capture, image);
-    else if (!isInside(target, "button")) openCard(card);
+    const card = closest(target, ".capture-card");
+    if (card) openCard(card);
+    const button = closest(target, ".capture-card-delete");
+    if (!button) return;
+    const { capture, image } = itemOf(button);
+    void removeSelectedCapture(capture, image);
   });
   dom.capturesList.addEventListener("keydown", (event) => {
     const card = event.target as HTMLElement;
-    // A key on one of the card's own buttons belongs to that button.
     if (!card.matches(".capture-card") || (event.code !== "Space" && event.key !== "Enter")) return;
     event.preventDefault();
     event.stopPropagation();
     openCard(card);
   });
   dom.captureMediaFilter.addEventListener("click", ({ target }) => {
-    const filter = isInside(target, "button")?.dataset.captureMediaFilter;
+    const filter = closest(target, "button")?.dataset.captureMediaFilter;
     if (filter) setCaptureMediaFilter(filter as MediaFilter);
   });
 }

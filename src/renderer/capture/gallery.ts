@@ -1,6 +1,7 @@
 import type { SubmissionImage } from "../../shared/contract/index.ts";
 import { fileUrlFromPath } from "../app/addresses.ts";
 import { dom } from "../app/dom.ts";
+import { element } from "../app/element.ts";
 import { icon } from "../app/icon.ts";
 import { type MediaFilter, type PageCapture, state } from "../app/state.ts";
 import { isDirectUploadWorkflow, safeString, syncTemporaryCaptureCloseState } from "../app/utilities.ts";
@@ -47,10 +48,6 @@ const FILTER_TEXTS: Readonly<Record<MediaFilter, FilterTexts>> = {
   },
 };
 
-function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: string, text = "") {
-  return Object.assign(document.createElement(tag), { className, textContent: text });
-}
-
 const line = (key: TextKey, value: string) => `${translate(key)}: ${value}`;
 
 function appendCaptureCardBadge(card: HTMLElement, badge: HTMLElement) {
@@ -62,27 +59,26 @@ function appendCaptureCardBadge(card: HTMLElement, badge: HTMLElement) {
   row.append(badge);
 }
 
+/** Beside the card, not in it: what lies inside a button cannot be reached with a screen reader. */
 function appendCaptureCardDeleteButton(card: HTMLElement, fileName: string) {
   const button = element("button", "ghost capture-card-delete");
+  button.dataset.key = card.dataset.key;
   button.title = line("deleteLocalPreviewButton", fileName);
   button.ariaLabel = button.title;
   button.append(icon("#icon-x"));
-  card.append(button);
+  const entry = element("div", "capture-entry");
+  entry.append(card, button);
+  return entry;
 }
 
-/** The card works like a button; its listeners sit on the list, once for all cards. */
-function makeCaptureCardKeyboardAccessible(card: HTMLElement, ariaLabel: string) {
-  const selected = card.classList.contains("selected");
+/** The finished card works like a button; its listeners sit on the list, once for all cards. */
+function makeCaptureCardKeyboardAccessible(card: HTMLElement, name: string) {
   card.tabIndex = 0;
   card.role = "button";
-  card.ariaLabel = ariaLabel;
-  card.ariaPressed = String(selected);
-  if (!selected) return;
-  const text = translate("captureSelectedLabel");
-  const badge = element("span", "capture-card-badge capture-selection-badge", `✓ ${text}`);
-  badge.title = text;
-  badge.ariaHidden = "true";
-  appendCaptureCardBadge(card, badge);
+  card.ariaPressed = String(card.classList.contains("selected"));
+  // The name stands in the card: as an attribute it would have to repeat all that the card shows.
+  for (const part of card.children) part.ariaHidden = "true";
+  card.prepend(element("span", "visually-hidden", name));
 }
 
 function thumbnail(source: string, name: string) {
@@ -111,7 +107,12 @@ function textBlock(name: string, ...lines: (HTMLElement | string)[]) {
 function newCard(key: string, className: string) {
   const card = element("div", `capture-card ${className}`);
   card.dataset.key = key;
-  card.classList.toggle("selected", key === currentReviewImageKey());
+  if (key !== currentReviewImageKey()) return card;
+  card.classList.add("selected");
+  const text = translate("captureSelectedLabel");
+  const badge = element("span", "capture-card-badge capture-selection-badge", `✓ ${text}`);
+  badge.title = text;
+  appendCaptureCardBadge(card, badge);
   return card;
 }
 
@@ -122,10 +123,6 @@ function cardLabel(key: TextKey, name: string, finger: unknown, sector: unknown)
 function remoteCard(image: SubmissionImage) {
   const name = image.imageFileName || image.imageId;
   const card = newCard(remoteReviewKey(image.imageId), "remote");
-  makeCaptureCardKeyboardAccessible(
-    card,
-    cardLabel("captureCardAriaLabel", name, image.imageType, image.quadrant),
-  );
   const existing = translate("captureExistingLabel");
   appendCaptureCardBadge(card, element("span", "capture-card-badge existing-badge", existing));
   card.append(
@@ -137,8 +134,11 @@ function remoteCard(image: SubmissionImage) {
       image.sourceName ? line("deviceLabel", image.sourceName) : "",
     ),
   );
-  appendCaptureCardDeleteButton(card, name);
-  return card;
+  makeCaptureCardKeyboardAccessible(
+    card,
+    cardLabel("captureCardAriaLabel", name, image.imageType, image.quadrant),
+  );
+  return appendCaptureCardDeleteButton(card, name);
 }
 
 /** What the acquisition guide thinks of the photo, when it is not content. */
@@ -170,15 +170,6 @@ function localCard(capture: PageCapture) {
   const { fileName, metadata, uploadStatus } = capture;
   const video = captureIsVideo(capture);
   const card = newCard(captureReviewKey(capture), localCardClass(capture));
-  makeCaptureCardKeyboardAccessible(
-    card,
-    cardLabel(
-      video ? "captureVideoCardAriaLabel" : "captureCardAriaLabel",
-      fileName,
-      metadata?.finger,
-      metadata?.fingerSector,
-    ),
-  );
   if (isDirectUploadWorkflow()) {
     if (uploadStatus === "uploaded")
       appendCaptureCardBadge(
@@ -202,8 +193,16 @@ function localCard(capture: PageCapture) {
       uploadLine(capture),
     ),
   );
-  appendCaptureCardDeleteButton(card, fileName);
-  return card;
+  makeCaptureCardKeyboardAccessible(
+    card,
+    cardLabel(
+      video ? "captureVideoCardAriaLabel" : "captureCardAriaLabel",
+      fileName,
+      metadata?.finger,
+      metadata?.fingerSector,
+    ),
+  );
+  return appendCaptureCardDeleteButton(card, fileName);
 }
 
 function renderHeader(texts: FilterTexts, total: number) {
@@ -238,21 +237,24 @@ const PICTURE = ":is(.capture-card > img, .video-thumbnail):not(.preview-unavail
  * Replaces the cards but keeps what the user would miss: pictures that are loaded already, the place in the list
  * and the keyboard's focus.
  */
-function replaceCards(cards: HTMLElement[]) {
+function replaceCards(entries: HTMLElement[]) {
   const list = dom.capturesList;
-  const previous = new Map([...list.children].map((card) => [(card as HTMLElement).dataset.key, card]));
-  const focused = document.activeElement?.closest<HTMLElement>(".capture-card")?.dataset.key;
-  for (const card of cards) {
-    const picture = card.querySelector<HTMLImageElement>(PICTURE);
-    const loaded = previous.get(card.dataset.key)?.querySelector<HTMLImageElement>(PICTURE);
+  const cardsByKey = () =>
+    new Map([...list.querySelectorAll<HTMLElement>(".capture-card")].map((card) => [card.dataset.key, card]));
+  const previous = cardsByKey();
+  const focused = (document.activeElement as HTMLElement | null)?.dataset.key;
+  for (const entry of entries) {
+    const picture = entry.querySelector<HTMLImageElement>(PICTURE);
+    const key = picture?.closest<HTMLElement>(".capture-card")?.dataset.key;
+    const loaded = previous.get(key)?.querySelector<HTMLImageElement>(PICTURE);
     // The tile of a video has no address, but the same key says that it is the same video.
     if (picture && loaded && loaded.src === picture.src) picture.replaceWith(loaded);
   }
   releaseVideoThumbnails(list);
   const { scrollTop } = list;
-  list.replaceChildren(...cards);
+  list.replaceChildren(...entries);
   list.scrollTop = scrollTop;
-  if (focused) cards.find((card) => card.dataset.key === focused)?.focus({ preventScroll: true });
+  if (focused) cardsByKey().get(focused)?.focus({ preventScroll: true });
 }
 
 /** Lists the captures of the selected position, the latest first. */
@@ -262,9 +264,9 @@ export function renderCaptures() {
   const total = filteredCaptures().length + filteredRemoteImages().length;
   renderHeader(texts, total);
   refreshSessionFolderActions();
-  const cards = [
+  const entries = [
     ...remoteImagesForSelection().reverse().map(remoteCard),
     ...getCapturesForSelection().reverse().map(localCard),
   ];
-  replaceCards(cards.length > 0 ? cards : [element("p", "capture-empty", emptyListText(texts, total))]);
+  replaceCards(entries.length > 0 ? entries : [element("p", "capture-empty", emptyListText(texts, total))]);
 }

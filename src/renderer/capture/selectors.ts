@@ -1,5 +1,6 @@
 import type { FingerSector, FingerType } from "../../shared/constants.ts";
 import { dom } from "../app/dom.ts";
+import { element } from "../app/element.ts";
 import { FINGER_LABEL_KEYS, FINGERS, type MediaFilter, SECTOR_LABEL_KEYS, state } from "../app/state.ts";
 import { translate } from "../i18n/translate.ts";
 import { renderQualityIndicator, updateQualityContext } from "../preview/quality-indicator.ts";
@@ -33,28 +34,21 @@ interface SelectorButton {
 }
 
 function appendSelectorButtonContent(button: HTMLButtonElement, label: string, count: number) {
-  const text = document.createElement("span");
-  text.className = "selector-button-label";
-  text.textContent = label;
-  button.append(text);
+  const text = element("span", "selector-button-label", label);
+  // Whoever works by voice says what the button shows, unless its name does so anyway.
+  text.ariaHidden = String(label === "?" || button.title.includes(label));
+  button.append(text, element("span", "visually-hidden", `${button.title}: ${count}`));
   if (count === 0) return;
-  const badge = document.createElement("span");
-  badge.className = "selector-count-badge";
-  badge.textContent = String(count);
-  // The button's own name says it.
+  const badge = element("span", "selector-count-badge", String(count));
   badge.ariaHidden = "true";
   button.append(badge);
   button.classList.add("has-count");
 }
 
 function selectorButton({ code, label, name, count, active, guideClass, select }: SelectorButton) {
-  const button = document.createElement("button");
-  button.type = "button";
+  const button = element("button", "");
   button.dataset.code = code;
   button.title = name;
-  // Whoever works by voice says what the button shows.
-  const spoken = label === "?" || name.includes(label) ? name : `${label} ${name}`;
-  button.ariaLabel = `${spoken}: ${count}`;
   button.ariaPressed = String(active);
   button.classList.toggle("active", active);
   button.classList.toggle("has-capture", count > 0);

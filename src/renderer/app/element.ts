@@ -1,0 +1,3 @@
+export function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: string, text = "") {
+  return Object.assign(document.createElement(tag), { className, textContent: text });
+}

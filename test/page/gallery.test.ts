@@ -19,7 +19,10 @@ describe("the gallery", () => {
   it("lists the selected position, the latest first, and counts them all", async () => {
     const { page, cards } = await openMicroscopePage({ captures });
     expect(await cards()).toEqual(["clip.jpeg", "two.jpeg", "one.jpeg"]);
-    const lines = await page.locator(".capture-card", { hasText: "two" }).locator("span").allTextContents();
+    const lines = await page
+      .locator(".capture-card", { hasText: "two" })
+      .locator(".capture-card-text span")
+      .allTextContents();
     expect(lines).toEqual(["Magnification: 212.4x", "Device: Unknown"]);
     await page.getByRole("button", { name: "Videos" }).click();
     expect(await cards()).toEqual(["clip.jpeg"]);
@@ -68,6 +71,17 @@ describe("removing", () => {
     }
     const message = "Permanently delete this photo? This cannot be undone.\n\nB.jpeg";
     expect(asked("showConfirmDialog")[0]).toEqual({ title, message });
+  });
+
+  it("the photo that was just taken leaves its position to the next try", async () => {
+    const { page, read, session } = await openMicroscopePage({
+      captures: structuredClone(captures.slice(1)),
+    });
+    await page.keyboard.press("F4");
+    await expect.poll(read).toMatchObject({ position: "L2/A", live: false });
+    await page.locator("#removePhotoButton").click();
+    await expect.poll(() => viewed(session.captures)).toEqual(["B.jpeg", "C.jpeg"]);
+    await expect.poll(read).toMatchObject({ position: "L2/A", live: true });
   });
 
   it("by a card leaves another viewed item alone, and nothing happens when declined", async () => {

@@ -1,6 +1,6 @@
 import type { SubmissionImage } from "../../shared/contract/index.ts";
 import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { type PageCapture, state } from "../app/state.ts";
+import { type PageCapture, photoViewerState, state } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
@@ -30,7 +30,7 @@ function confirmCaptureRemoval(capture: PageCapture, isInSubmission: boolean): P
     return isConfirmed(translate("deleteVideoTitle"), "deleteVideoConfirm", capture.fileName);
   if (isInSubmission) return isConfirmed(translate("deletePhotoTitle"), "deleteRemoteCaptureConfirm");
   if (isApiBackedCaptureMode())
-    return isConfirmed(translate("removePhotoButton"), "deleteTemporaryCaptureConfirm");
+    return isConfirmed(translate("removeCaptureTitle"), "deleteTemporaryCaptureConfirm");
   return isConfirmed(translate("deletePhotoTitle"), "deletePhotoConfirm", capture.fileName);
 }
 
@@ -68,10 +68,11 @@ async function removeCapture(capture: PageCapture): Promise<boolean> {
 async function removeSelectedCaptureFromSession(capture: PageCapture | null, image: SubmissionImage | null) {
   if (!capture && !image) return;
   const key = capture ? captureReviewKey(capture) : remoteReviewKey(image?.imageId);
+  // Whoever removes the photo just taken wants to take it again: live, and at the same position.
+  const isReview = currentReviewImageKey() === key && photoViewerState.measurementControlsSuppressed;
+  if (isReview) clearResumeLiveTimer();
   // Taken before the first wait, while the order still holds the item.
-  const fallbackKeys = reviewFallbackKeysAfterRemoval(key);
-  // Whoever removes the photo just taken wants to take it again: no advance while the question is open.
-  if (currentReviewImageKey() === key) clearResumeLiveTimer();
+  const fallbackKeys = isReview ? [] : reviewFallbackKeysAfterRemoval(key);
   const removed = capture ? await removeCapture(capture) : image && (await removeRemoteImage(image));
   if (!removed) return;
   const viewed = currentReviewImageKey();

@@ -367,6 +367,7 @@ export const I18N_DE: TextTable = {
   cancelPhotoCaptureCountdownButton: "Foto abbrechen ({seconds})",
   photoCaptureCancelled: "Fotoaufnahme abgebrochen.",
   removePhotoButton: "Gewählte Aufnahme entfernen",
+  removeCaptureTitle: "Aufnahme entfernen",
   backToLiveButton: "Zum Livebild",
   discardCaptureConfirm:
     "Diese Sitzung schließen, ohne jetzt hochzuladen? Die aufgenommenen Fotos bleiben im Sitzungsordner. Sie können den Ordner später öffnen und die Fotos bei Bedarf hochladen.",

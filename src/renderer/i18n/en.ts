@@ -353,6 +353,7 @@ export const I18N_EN = {
   cancelPhotoCaptureCountdownButton: "Cancel photo ({seconds})",
   photoCaptureCancelled: "Photo capture cancelled.",
   removePhotoButton: "Remove Selected Capture",
+  removeCaptureTitle: "Remove Capture",
   backToLiveButton: "Back To Live",
   discardCaptureConfirm:
     "Close this capture session without uploading now? The photos already taken remain in the session folder, so you can open that folder and upload them later if needed.",

@@ -364,6 +364,7 @@ export const I18N_ES: TextTable = {
   cancelPhotoCaptureCountdownButton: "Cancelar foto ({seconds})",
   photoCaptureCancelled: "Foto cancelada.",
   removePhotoButton: "Quitar captura seleccionada",
+  removeCaptureTitle: "Quitar captura",
   backToLiveButton: "Volver al directo",
   discardCaptureConfirm:
     "¿Cerrar esta sesión de captura sin subir las fotos ahora? Las fotos ya tomadas permanecen en la carpeta de la sesión; puede abrir esa carpeta y subirlas más tarde si lo necesita.",

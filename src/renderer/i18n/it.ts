@@ -366,6 +366,7 @@ export const I18N_IT: TextTable = {
   cancelPhotoCaptureCountdownButton: "Annulla foto ({seconds})",
   photoCaptureCancelled: "Foto annullata.",
   removePhotoButton: "Rimuovi acquisizione selezionata",
+  removeCaptureTitle: "Rimuovi acquisizione",
   backToLiveButton: "Torna al vivo",
   discardCaptureConfirm:
     "Chiudere questa sessione di acquisizione senza caricare le foto ora? Le foto già scattate restano nella cartella della sessione: sarà possibile aprirla e caricarle più tardi, se necessario.",

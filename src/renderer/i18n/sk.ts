@@ -355,6 +355,7 @@ export const I18N_SK: TextTable = {
   cancelPhotoCaptureCountdownButton: "Zrušiť fotografiu ({seconds})",
   photoCaptureCancelled: "Fotografovanie zrušené.",
   removePhotoButton: "Odstrániť vybranú snímku",
+  removeCaptureTitle: "Odstrániť snímku",
   backToLiveButton: "Späť na živý obraz",
   discardCaptureConfirm:
     "Zatvoriť toto sedenie bez nahrania fotografií? Nasnímané fotografie zostanú v priečinku sedenia; neskôr ho môžete otvoriť a fotografie nahrať.",

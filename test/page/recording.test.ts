@@ -119,3 +119,17 @@ it("records for the time that the menu names, when it is one", async () => {
   );
   expect(limits).toEqual([604_800, 604_800, 90]);
 });
+
+it("keeps the duration that is being typed when the delay beside it is changed", async () => {
+  const { page, asked } = await openRecorder();
+  await page.locator("#videoRecordingOptionsButton").click();
+  await page.locator("#videoDurationLimitInput").fill("5");
+  await page.locator("#videoRecordingDelaySelect").selectOption("3");
+  await expect.poll(() => asked("updateSettings")).toHaveLength(1);
+  await page.locator("#startLimitedVideoButton").click();
+  await expect.poll(() => asked("updateSettings")).toHaveLength(2);
+  expect(asked("updateSettings")[1]).toEqual({
+    videoRecordingDelaySeconds: 3,
+    videoRecordingDurationLimitSeconds: 300,
+  });
+});

@@ -71,12 +71,13 @@ export function acquisitionDurationSeconds(
   return value && value * chosenUnit(unitSelect);
 }
 
-/** Shows the stored delays and duration. */
+/** Shows the stored delays and duration; one that is just being typed stays. */
 export function applyAcquisitionSettings() {
   const { captureDelaySeconds, videoRecordingDelaySeconds, videoRecordingDurationLimitSeconds } =
     state.settings;
   dom.captureDelaySelect.value = String(captureDelaySeconds || 0);
   dom.videoRecordingDelaySelect.value = String(videoRecordingDelaySeconds || 0);
+  if (!dom.videoRecordingOptionsMenu.classList.contains("hidden")) return;
   const parts = acquisitionDurationParts(videoRecordingDurationLimitSeconds, FALLBACK_DURATION_SECONDS);
   dom.videoDurationLimitInput.value = String(parts.value);
   dom.videoDurationLimitUnit.value = String(parts.unit);

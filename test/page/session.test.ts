@@ -89,3 +89,29 @@ it("lets a photo that is being taken reach its session before that closes", asyn
   await expect.poll(cards).toEqual([]);
   expect(await page.locator("#openExistingSessionButton").isVisible()).toBe(true);
 });
+
+it("does not list a photo that was taken for the session before", async () => {
+  const finish: Record<string, (_: unknown) => void> = {};
+  const pending = (member: string) => () =>
+    new Promise((resolve) => {
+      finish[member] = resolve;
+    });
+  const { page, asked, cards } = await openMicroscopePage({
+    answers: {
+      openExistingSessionFolder: pending("open"),
+      capturePhoto: pending("photo"),
+      getSessionInfo: found,
+    },
+  });
+  await page.locator("#openExistingSessionButton").click();
+  await expect.poll(() => asked("openExistingSessionFolder")).toHaveLength(1);
+  await page.locator("#openExistingSessionButton").blur();
+  await page.keyboard.press("F4");
+  await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+  finish.open!(found);
+  await expect.poll(cards).toEqual(["b.jpeg", "a.jpeg"]);
+  finish.photo!(capture("late", "L2/A"));
+  await page.locator("#captureButton:enabled").waitFor();
+  expect(await cards()).toEqual(["b.jpeg", "a.jpeg"]);
+  expect(await page.locator("#sessionPath").textContent()).toBe("/found");
+});

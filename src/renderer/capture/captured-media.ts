@@ -81,5 +81,5 @@ export function adoptCaptures(records: readonly CaptureRecord[]) {
 
 /** A list that was read while the photo was on its way may hold it already. */
 export function addCapture(record: PageCapture) {
-  adoptCaptures([...state.captures.filter(({ id }) => id !== record.id), record]);
+  state.captures = [...state.captures.filter(({ id }) => id !== record.id), record];
 }

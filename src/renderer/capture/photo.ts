@@ -15,6 +15,7 @@ import {
 } from "./options-menus.ts";
 import { presentCompletedCapture } from "./presentation.ts";
 import { refreshSelectors } from "./selectors.ts";
+import { reloadSession } from "./session.ts";
 import { setSessionPath } from "./session-folder.ts";
 import { showCaptureInViewer } from "./viewing.ts";
 
@@ -83,7 +84,7 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
 
 async function requestPhoto() {
   const submissionId = activeCaptureSubmissionId();
-  const { selectedFinger: finger, selectedSector: fingerSector } = state;
+  const { selectedFinger: finger, selectedSector: fingerSector, sessionPath } = state;
   updateCaptureButtonState();
   const capture: PageCapture = unwrapResult(
     await OrbelleDesktopAPI.capturePhoto({
@@ -93,6 +94,11 @@ async function requestPhoto() {
       triggerQualityAssessment: structuredClone(state.quality),
     }),
   );
+  // Another session was opened meanwhile, and the photo may belong to the one before.
+  if (![sessionPath, capture.sessionPath].includes(state.sessionPath)) {
+    await reloadSession();
+    return;
+  }
   if (submissionId) Object.assign(capture, { uploadStatus: "pending", remoteSubmissionId: submissionId });
   addCapture(capture);
   if (capture.sessionPath) setSessionPath(capture.sessionPath);

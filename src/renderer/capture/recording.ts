@@ -5,7 +5,6 @@ import { state } from "../app/state.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
 import { setCameraStatus } from "../preview/status-line.ts";
 import { updateVideoRecordingButtonState } from "./capture-controls.ts";
-import { adoptCaptures } from "./captured-media.ts";
 import { videoRecordingStart } from "./countdown.ts";
 import {
   acquisitionDurationSeconds,
@@ -13,7 +12,7 @@ import {
   closeAcquisitionOptionsMenus,
   saveAcquisitionSettings,
 } from "./options-menus.ts";
-import { refreshSelectors } from "./selectors.ts";
+import { reloadSession } from "./session.ts";
 import { setSessionPath } from "./session-folder.ts";
 
 const STATUS_INTERVAL_MS = 1000;
@@ -21,10 +20,7 @@ const STATUS_INTERVAL_MS = 1000;
 /** The take is a file of the session now. */
 async function refreshAfterVideoStop({ error, metadataSaved }: VideoRecordingStatus) {
   try {
-    const { captures, sessionPath } = unwrapResult(await OrbelleDesktopAPI.getSessionInfo());
-    if (Array.isArray(captures)) adoptCaptures(captures);
-    setSessionPath(sessionPath || state.sessionPath);
-    refreshSelectors();
+    await reloadSession();
     const problems = [
       error && translateWithParams("videoRecordingEndedEarly", "", { error }),
       metadataSaved === false && translate("videoRecordingMetadataNotSaved"),

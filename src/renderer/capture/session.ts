@@ -6,6 +6,7 @@ import { hasSessionStoredCaptures, isDirectUploadWorkflow, safeString } from "..
 import type { TextKey } from "../i18n/tables.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
 import { setCameraStatus } from "../preview/status-line.ts";
+import { adoptCaptures } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
 import { refreshSelectors } from "./selectors.ts";
 import { hasSessionFolderActions, refreshSessionFolderActions, setSessionPath } from "./session-folder.ts";
@@ -44,6 +45,14 @@ function hideSessionLoadOverlay() {
 export function handleSessionLoadProgress(progress: SessionLoadProgress) {
   if (["completed", "error"].includes(progress.stage)) hideSessionLoadOverlay();
   else showSessionLoadOverlay(progress);
+}
+
+/** Takes over what the main process holds now. */
+export async function reloadSession() {
+  const { captures, sessionPath } = unwrapResult(await OrbelleDesktopAPI.getSessionInfo());
+  if (Array.isArray(captures)) adoptCaptures(captures);
+  setSessionPath(sessionPath || state.sessionPath);
+  refreshSelectors();
 }
 
 /** Asks first when captures would leave the screen, and lets a photo on its way reach its own session. */

@@ -59,6 +59,13 @@ describe("a photo", () => {
     );
   });
 
+  it("is taken by the key also after a switch was clicked", async () => {
+    const { page, asked } = await openMicroscopePage();
+    await page.locator("#autoAdvanceToggle").click();
+    await page.keyboard.press("F4");
+    await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+  });
+
   it("that fails says why and leaves the screen ready", async () => {
     const capturePhoto = () => {
       throw new Error("The disk is full");

@@ -248,7 +248,19 @@ function registerAcquisitionOptionsEvents() {
   });
 }
 
+/** Keys pressed in a field belong to it. Whoever changed one with the mouse goes on with the pedal. */
+function leaveFieldsChangedByPointer() {
+  let byPointer = false;
+  addEventListener("pointerdown", () => (byPointer = true), true);
+  addEventListener("keydown", () => (byPointer = false), true);
+  addEventListener("change", ({ target }) => {
+    const field = (target as HTMLElement).closest<HTMLElement>("select, [type='checkbox']");
+    if (byPointer && !field?.closest("dialog")) field?.blur();
+  });
+}
+
 export function registerCaptureEvents() {
+  leaveFieldsChangedByPointer();
   dom.captureButton.addEventListener("click", () => void doCapture());
   dom.videoRecordingButton.addEventListener("click", () => void toggleVideoRecording());
   registerAcquisitionOptionsEvents();

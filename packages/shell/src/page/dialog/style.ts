@@ -2,7 +2,7 @@ export const STYLE = `
 :root { color-scheme: dark; font: 14px/20px system-ui, sans-serif; color: #ededed; background: #272727; }
 * { box-sizing: border-box; }
 body { margin: 0; user-select: none; cursor: default; }
-h1 { margin: 0; font-size: 15px; line-height: 22px; font-weight: 600; }
+h1 { margin: 0; font-size: 15px; line-height: 22px; font-weight: 600; white-space: pre-line; }
 p { margin: 8px 0 0; color: #bdbdbd; white-space: pre-line; user-select: text; }
 p:empty { display: none; }
 footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; padding: 0 20px 20px; }

@@ -1,8 +1,16 @@
+import { once } from "node:events";
+import * as http from "node:http";
+import * as https from "node:https";
+import type { AddressInfo } from "node:net";
 import { afterEach, expect, test, vi } from "vitest";
 import { fetchAvatar, fetchSubmissionImage } from "./remote-image.ts";
 
 const lookup = vi.hoisted(() => vi.fn());
 vi.mock("node:dns/promises", () => ({ lookup }));
+vi.mock("node:https", async (original) => {
+  const { request } = await original<typeof https>();
+  return { request: vi.fn(request) };
+});
 afterEach(() => vi.clearAllMocks());
 
 const options = { headers: {}, signal: AbortSignal.timeout(5000) };
@@ -55,6 +63,30 @@ test.each([
   ["a real size", () => image(new Uint8Array(2_000_001)), "Avatar image is too large"],
 ])("%s that does not fit an avatar is refused", async (_, answer, message) => {
   await expect(fetchAvatar("https://8.8.8.8/", options, async () => answer())).rejects.toThrow(message);
+});
+
+test.each([
+  [200, "png"],
+  [404, "Avatar fetch failed: 404"],
+  [999, "status"],
+])("a server that answers %i gets no further than %j", async (status, outcome) => {
+  const server = http.createServer((_request, response) => {
+    response.writeHead(status, { "content-type": "image/png" }).end("png");
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const { port } = server.address() as AddressInfo;
+  vi.mocked(https.request).mockImplementationOnce((_url, _options, answered) =>
+    http.request({ port }, answered),
+  );
+  try {
+    const found = await fetchAvatar("https://8.8.8.8/", options).then(
+      ({ body }) => String(body),
+      (error: Error) => error.message,
+    );
+    expect(found).toContain(outcome);
+  } finally {
+    server.close();
+  }
 });
 
 test("an image that never ends is dropped at the limit", async () => {

@@ -1,4 +1,5 @@
 import { lookup } from "node:dns/promises";
+import type { IncomingMessage } from "node:http";
 import { request } from "node:https";
 import { isIP, type LookupFunction } from "node:net";
 import { Readable } from "node:stream";
@@ -112,18 +113,16 @@ const lookupPublic: LookupFunction = (hostname, options, callback) => {
     .catch((error: NodeJS.ErrnoException) => callback(error, []));
 };
 
-function getFromPublicHost(url: URL, { headers, signal }: FetchOptions): Promise<Response> {
-  return new Promise((resolve, reject) => {
-    request(url, { headers, signal, lookup: lookupPublic, agent: false }, (message) => {
-      const fields = Object.entries(message.headersDistinct).flatMap(([name, values]) =>
-        (values ?? []).map((value): [string, string] => [name, value]),
-      );
-      const empty = message.statusCode === 204 || message.statusCode === 304;
-      if (empty) message.resume();
-      const body = empty ? null : (Readable.toWeb(message) as ReadableStream<Uint8Array>);
-      resolve(new Response(body, { status: message.statusCode ?? 502, headers: fields }));
-    })
-      .on("error", reject)
-      .end();
+async function getFromPublicHost(url: URL, { headers, signal }: FetchOptions): Promise<Response> {
+  const message = await new Promise<IncomingMessage>((resolve, reject) => {
+    request(url, { headers, signal, lookup: lookupPublic, agent: false }, resolve).on("error", reject).end();
   });
+  const { statusCode: status = 0 } = message;
+  // Nobody reads the body of a redirect or a failure, and some answers may not have one.
+  if (status !== 200) message.destroy();
+  const body = status === 200 ? (Readable.toWeb(message) as ReadableStream<Uint8Array>) : null;
+  const fields = Object.entries(message.headersDistinct).flatMap(([name, values]) =>
+    (values ?? []).map((value): [string, string] => [name, value]),
+  );
+  return new Response(body, { status, headers: fields });
 }

@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { PAGE_TO_SHELL, SHELL_TO_PAGE } from "../packages/shell/src/page/wire.ts";
@@ -187,7 +187,7 @@ test("closing asks about captures; a restart leaves nothing of the first run", a
   expect(readdirSync(program.userData)).not.toContain("instance.sock");
 }, 40_000);
 
-test("a program that the system ends asks nothing, and finishes the video", async () => {
+test("a program that the system ends asks nothing, and finishes the video and the photo", async () => {
   const { page, process, ended, stop } = await startProgram();
   try {
     const recording = await page.evaluate(async () => {
@@ -198,8 +198,11 @@ test("a program that the system ends asks nothing, and finishes the video", asyn
       }
     });
     await page.waitForTimeout(1000);
+    await page.evaluate(() => void OrbelleDesktopAPI.capturePhoto({ finger: "L2", fingerSector: "A" }));
+    await page.waitForTimeout(50);
     process.kill("SIGTERM");
     expect(await ended).toBe(0);
+    expect(readdirSync(dirname(recording))).toContainEqual(expect.stringMatching(/^L2_A_.*\.jpeg$/));
     // The index of an MP4 file is written last.
     expect(readFileSync(recording.replace(".recording", "")).includes("moov")).toBe(true);
   } finally {

@@ -28,15 +28,19 @@ afterEach(() => {
   vi.clearAllMocks();
 });
 
-const camera = (dispose: () => Promise<void>) => ({ dispose }) as unknown as typeof sharedState.cameraService;
+const camera = (dispose: () => Promise<void>, finishPhotos = async () => {}) =>
+  ({ dispose, capture: { photos: { finishPhotos } } }) as unknown as typeof sharedState.cameraService;
 const never = () => new Promise<void>(() => {});
 
 test("the settings are closed when the camera has made its last change", async () => {
   const calls: string[] = [];
-  sharedState.cameraService = camera(async () => void calls.push("camera"));
+  sharedState.cameraService = camera(
+    async () => void calls.push("camera"),
+    async () => void calls.push("photos"),
+  );
   sharedState.settingsStore = { close: () => calls.push("settings") } as unknown as AppSettingsStore;
   await shutdown.shutdownApplication("before-quit");
-  expect(calls).toEqual(["camera", "settings"]);
+  expect(calls).toEqual(["photos", "camera", "settings"]);
 });
 
 test("a service that fails to end does not keep the program", async () => {
@@ -85,7 +89,8 @@ test("a step that hangs ends the process after ten seconds, without a lock", asy
           await shell.claimInstance();
           new Shutdown(shell).installHooks();
           sharedState.currentLockStorageDataDir = process.env.HOME;
-          sharedState.cameraService = { dispose: () => new Promise(() => {}) };
+          const photos = { finishPhotos() {} };
+          sharedState.cameraService = { capture: { photos }, dispose: () => new Promise(() => {}) };
           setInterval(() => {}, 1000);
           shell.quit();`,
       },

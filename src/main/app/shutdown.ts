@@ -89,6 +89,7 @@ export class Shutdown {
     const camera = sharedState.cameraService;
     sharedState.cameraService = null;
     try {
+      await camera?.capture.photos.finishPhotos();
       await camera?.dispose();
     } catch (error) {
       log.warn("Camera service dispose failed during shutdown", describeError(error));

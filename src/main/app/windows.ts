@@ -109,7 +109,8 @@ export function createMainWindow(shell: Shell): ShellWindow {
   window.on("closed", () => {
     if (sharedState.mainWindow !== window) return;
     sharedState.mainWindow = null;
-    sharedState.cameraService?.stopCamera();
+    const camera = sharedState.cameraService;
+    void camera?.capture.photos.finishPhotos().then(() => camera.stopCamera());
   });
 
   let reloaded = false;

@@ -20,6 +20,7 @@ import { createTemporaryCaptureFolder } from "./temporary-capture-folder.ts";
 
 const GSCOPE_SCALE_ATTEMPTS = 6;
 const GSCOPE_SCALE_INTERVAL_MS = 100;
+const FINISH_PATIENCE_MS = 5000;
 
 const log = createLogger("camera-service");
 
@@ -35,12 +36,24 @@ export interface PhotoCaptureParts {
 /** Turns one press of the button into one photo. Its record exists only once the file is safe on the disk. */
 export class PhotoCapture {
   readonly #parts: PhotoCaptureParts;
+  readonly #running = new Set<Promise<CaptureRecord>>();
 
   constructor(parts: PhotoCaptureParts) {
     this.#parts = parts;
   }
 
   async capturePhoto(request: CaptureRequest): Promise<CaptureRecord> {
+    const photo = this.#capture(request);
+    this.#running.add(photo);
+    return photo.finally(() => this.#running.delete(photo));
+  }
+
+  /** To be awaited before the program lets go of the camera: photos on their way still reach the disk. */
+  async finishPhotos(): Promise<void> {
+    await Promise.race([Promise.allSettled(this.#running), this.#parts.clock.wait(FINISH_PATIENCE_MS)]);
+  }
+
+  async #capture(request: CaptureRequest): Promise<CaptureRecord> {
     const { camera, burst, sessions, clock } = this.#parts;
     const startedAt = clock.monotonic();
     const { selectedCamera: device, cameraSessionId } = camera;

@@ -1,5 +1,6 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { CameraStatusEvent } from "../../src/shared/contract/index.ts";
+import { capture, openMicroscopePage } from "./microscope-page.ts";
 import { bootstrap, camera, closeBrowser, openPage, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
@@ -41,6 +42,18 @@ describe("a camera", () => {
     expect(await text("#cameraStatus")).toBe(goneText);
     expect(await page.locator("#previewPlaceholder.lost").innerText()).toContain(goneText);
     expect(await takePhoto.isDisabled()).toBe(true);
+  });
+
+  it("that is lost while a capture is viewed is told of over the capture, and then in the picture's place", async () => {
+    const { emit, page } = await openMicroscopePage({ captures: [capture("1", "L2/A")] });
+    const [notice, plate] = [page.locator("#cameraNotice"), page.locator("#previewPlaceholder")];
+    await page.locator(".capture-card").click();
+    await emit("onCameraStatus", status("fatal", gone));
+    expect(await notice.innerText()).toBe(goneText);
+    expect(await plate.isVisible()).toBe(false);
+    await page.locator("#backToLiveButton").click();
+    expect(await notice.isVisible()).toBe(false);
+    expect(await plate.innerText()).toContain(goneText);
   });
 
   it("that is stopped covers its picture too", async () => {

@@ -20,7 +20,8 @@ function showCameraNotice(text: string, tone: Tone) {
     !dom.previewPlaceholder.classList.contains("hidden") &&
     [placeholderTitle(), placeholderText()].some((element) => element.textContent === text);
   dom.cameraNotice.className = `over notice ${tone}`;
-  dom.cameraNotice.classList.toggle("hidden", !text || saidByPlaceholder);
+  dom.cameraNotice.classList.toggle("hidden", !text);
+  dom.cameraNotice.classList.toggle("said-by-placeholder", saidByPlaceholder);
   dom.cameraNotice.querySelector(".label")!.textContent = text;
   if (Number.isFinite(NOTICE_MS[tone])) noticeTimer = setTimeout(hideCameraNotice, NOTICE_MS[tone]);
 }

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { createShell } from "@vistrel/shell";
 import manifest from "../../package.json" with { type: "json" };
@@ -15,5 +16,11 @@ await startApplication(
     origin: APP_ORIGIN,
     browserOrigin: "https://app.vistrel.localhost",
     icon: resolveAppIconPath(applicationFolder),
+    font: ["400", "600"].flatMap((weight) =>
+      ["latin", "latin-ext"].map((letters) => ({
+        weight,
+        file: join(applicationFolder, `dist/page/fonts/ibm-plex-sans-${letters}-${weight}-normal.woff2`),
+      })),
+    ),
   }),
 );

@@ -20,6 +20,8 @@ export interface ShellOptions {
   browserOrigin: string;
   /** The picture of the dialogs, a PNG; a page brings its own. */
   icon?: string;
+  /** The font of the dialogs, in WOFF2 files; the system's by default. */
+  font?: { weight: string; file: string }[];
 }
 
 /** A step that a listener may stop by calling `cancel`. */

@@ -15,6 +15,7 @@ export class Placement {
   readonly #options: WindowOptions;
   readonly #changed: (event: "minimize" | "restore") => void;
   #window: { id: number; session: ProtocolSession } | null = null;
+  #screen: ScreenArea = [0, 0, 0, 0];
   #state: State = "normal";
 
   constructor(options: WindowOptions, changed: (event: "minimize" | "restore") => void) {
@@ -30,18 +31,25 @@ export class Placement {
     return this.#state;
   }
 
-  /** Puts a new window into the middle of the screen, in the state that was asked for meanwhile. */
-  async begin(session: ProtocolSession, [left, top, roomX, roomY]: ScreenArea): Promise<void> {
+  /** Shows a new window in the state that was asked for meanwhile. */
+  async begin(session: ProtocolSession, screen: ScreenArea): Promise<void> {
     this.#window = { id: (await session.send("Browser.getWindowForTarget")).windowId, session };
-    const width = Math.min(this.#options.width, roomX);
-    const height = Math.min(this.#options.height, roomY);
+    this.#screen = screen;
+    await this.center(this.#options);
+    if (this.#state !== "normal") await this.set({ windowState: this.#state });
+  }
+
+  /** Gives the window a size, in the middle of its screen. */
+  async center(size: { width: number; height: number }): Promise<void> {
+    const [left, top, roomX, roomY] = this.#screen;
+    const width = Math.min(size.width, roomX);
+    const height = Math.min(size.height, roomY);
     await this.set({
       width,
       height,
       left: left + Math.round((roomX - width) / 2),
       top: top + Math.round((roomY - height) / 2),
     });
-    if (this.#state !== "normal") await this.set({ windowState: this.#state });
   }
 
   end(): void {

@@ -39,6 +39,13 @@ test("a page asks, and hears the answer or the failure", async () => {
   );
 });
 
+test("a window has its own size, also without a screen", async () => {
+  const window = await running.openPage({ width: 1520, height: 980 });
+  await vi.waitFor(async () =>
+    expect(await evaluate(window, "[outerWidth, outerHeight]")).toEqual([1520, 980]),
+  );
+});
+
 test("a frame inside the page is told apart from the page", async () => {
   const { shell, openPage } = running;
   const window = await openPage();

@@ -57,6 +57,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   readonly openExternal = openExternal;
   readonly openPath = openPath;
   readonly #icon: string | undefined;
+  readonly #font: NonNullable<ShellOptions["font"]>;
   readonly #addresses: Addresses;
   readonly #requests = new Requests();
   readonly #windows = new Set<BrowserWindow>();
@@ -73,6 +74,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.name = options.name;
     this.version = options.version;
     this.#icon = options.icon;
+    this.#font = options.font ?? [];
     this.folders = findFolders(options.name.toLowerCase(), options.applicationFolder);
     this.installed = existsSync(join(this.folders.resources, "installed"));
     this.#addresses = new Addresses(options.origin, options.browserOrigin);
@@ -258,8 +260,14 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     if (!this.#running) return tellWithoutBrowser();
     const bridge = await readFile(join(this.folders.application, "dist/page/dialog.js"), "utf8");
     const icon = this.#icon ? `data:image/png;base64,${await readFile(this.#icon, "base64")}` : "";
+    const font = await Promise.all(
+      this.#font.map(async ({ weight, file }) => ({
+        weight,
+        source: `data:font/woff2;base64,${await readFile(file, "base64")}`,
+      })),
+    );
     const title = (question.kind === "message" ? question.box.title : question.picker.title) ?? this.name;
-    return askInWindow({ question, title, icon, words }, (size, requests) => {
+    return askInWindow({ question, title, icon, words, font }, (size, requests) => {
       const window = this.#createWindow({ ...size, title, bridge, background: "#272727" }, requests);
       const bringBack = () => window.focus();
       parent?.on("focus", bringBack);

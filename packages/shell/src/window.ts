@@ -112,8 +112,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     void this.#placement.setState("normal");
   }
 
-  resize(width: number, height: number): void {
-    void this.#placement.set({ width, height });
+  resize(size: { width: number; height: number }): void {
+    void this.#placement.center(size);
   }
 
   focus(): void {

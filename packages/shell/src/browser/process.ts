@@ -112,7 +112,8 @@ export class BrowserProcess {
       `--app=${first.address}`,
       "--remote-debugging-pipe",
     ];
-    if (options.headless) switches.push("--headless");
+    // A screen that is not there measures 800 by 600 otherwise, too little for most windows.
+    if (options.headless) switches.push("--headless", "--screen-info={1920x1080}");
     if (options.devToolsPort !== null) switches.push(`--remote-debugging-port=${options.devToolsPort}`);
     // The browser's sandbox refuses to work for root, who builds in containers; the second switch hides its bar.
     if (process.getuid?.() === 0) switches.push("--no-sandbox", "--test-type");

@@ -22,7 +22,7 @@ export async function askInWindow(
     answered = answer as Answer;
     window.destroy();
   });
-  requests.listen("fit", (_sender, height) => window.resize(MESSAGE_SIZE.width, height as number));
+  requests.listen("fit", (_sender, size) => window.resize(size as typeof MESSAGE_SIZE));
   if (question.kind !== "message") answerPicker(requests, question.kind, question.picker);
 
   const closed = new Promise<void>((resolve) => window.once("closed", resolve));

@@ -8,7 +8,7 @@ import { STYLE } from "./style.ts";
 const main = connectToMain();
 
 addEventListener("DOMContentLoaded", async () => {
-  const { question, title, icon, words } = (await main.invoke("question")) as Asked;
+  const { question, title, icon, words, font } = (await main.invoke("question")) as Asked;
   document.head.append(el("link", { rel: "icon", href: icon || "data:," }));
   document.title = title;
   const answer = (value: number | string | null) => main.send("answer", value);
@@ -16,6 +16,10 @@ addEventListener("DOMContentLoaded", async () => {
     if (event.key === "Escape") answer(null);
   });
   document.head.append(el("style", {}, STYLE));
+  const faces = font.map(({ weight, source }) => new FontFace("Program", `url(${source})`, { weight }));
+  for (const face of faces) document.fonts.add(face);
+  // The box is measured in them.
+  await Promise.allSettled(faces.map((face) => face.load()));
   if (question.kind === "message") showMessage(question.box, answer);
   else await showFilePicker(main, question, words, answer);
 });
@@ -30,6 +34,7 @@ function showMessage(box: Box, answer: (button: number) => void): void {
   // The way out stands first, and the first offer last, where the hand ends up.
   const [cancel] = inOrder.length > 1 ? inOrder.splice(cancelButton, 1) : [];
   const footer = el("footer", {}, ...(cancel ? [cancel] : []), ...inOrder.reverse());
+  document.body.className = "box";
   document.body.append(
     el(
       "main",
@@ -40,5 +45,9 @@ function showMessage(box: Box, answer: (button: number) => void): void {
     footer,
   );
   footer.querySelector<HTMLElement>(".main")?.focus();
-  main.send("fit", Math.ceil(document.body.getBoundingClientRect().height) + outerHeight - innerHeight);
+  const { width, height } = document.body.getBoundingClientRect();
+  main.send("fit", {
+    width: Math.ceil(width) + outerWidth - innerWidth,
+    height: Math.ceil(height) + outerHeight - innerHeight,
+  });
 }

@@ -32,6 +32,8 @@ export interface Asked {
   /** A data address, or nothing. */
   icon: string;
   words: Words;
+  /** The program's own font, as data addresses; each weight in files that complement each other. */
+  font: { weight: string; source: string }[];
 }
 
 /** The index of a button, a path, or null for a question that was closed. */

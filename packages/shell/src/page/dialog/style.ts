@@ -1,5 +1,5 @@
 export const STYLE = `
-:root { color-scheme: dark; font: 14px/20px system-ui, sans-serif; color: #ededed; background: #272727; }
+:root { color-scheme: dark; font: 14px/20px Program, system-ui, sans-serif; color: #ededed; background: #272727; }
 * { box-sizing: border-box; }
 body { margin: 0; user-select: none; cursor: default; }
 h1 { margin: 0; font-size: 15px; line-height: 22px; font-weight: 600; white-space: pre-line; }
@@ -15,7 +15,9 @@ button:disabled { background: #262626; color: #7d7d7d; }
 input, select { padding: 6px 10px; border: 1px solid #777; background: #181818; }
 :focus-visible { outline: 2px solid #fff; outline-offset: 2px; }
 
-.message { display: flex; gap: 16px; padding: 24px 20px 20px; overflow-wrap: anywhere; }
+/* As wide as its buttons need in one line; the text takes the width that there is. */
+body.box { width: max-content; min-width: 520px; max-width: 840px; }
+.message { width: 0; min-width: 100%; display: flex; gap: 16px; padding: 24px 20px 20px; overflow-wrap: anywhere; }
 .sign { flex: none; width: 32px; height: 32px; border-radius: 50%; display: grid; place-content: center;
   font: 700 20px/1 system-ui, sans-serif; background: #2f6fd6; color: #fff; }
 .sign::before { content: "i"; }

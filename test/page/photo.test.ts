@@ -92,7 +92,9 @@ describe("a countdown", () => {
       await page.clock.runFor(1000);
     }
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
-    await expect.poll(read).toMatchObject({ button: "Take Photo (F4/Space)", live: false });
+    // Nothing over the photo says that another one follows.
+    const status = expect.stringMatching(/^Streaming from/);
+    await expect.poll(read).toMatchObject({ button: "Take Photo (F4/Space)", status, live: false });
   });
 
   it("is cancelled by the same button, and by a dialog", async () => {
@@ -107,6 +109,14 @@ describe("a countdown", () => {
     await expect.poll(read).toMatchObject(cancelled);
     await page.clock.runFor(5000);
     expect(asked("capturePhoto")).toEqual([]);
+  });
+
+  it("goes on while the pedal that began it is held", async () => {
+    const { page, read } = await open();
+    await page.keyboard.down("F4");
+    await page.keyboard.down("F4");
+    await page.clock.runFor(1000);
+    await expect.poll(read).toMatchObject({ button: "Cancel photo (2)" });
   });
 
   it("ends in one photo at once when the microscope's button is pressed", async () => {

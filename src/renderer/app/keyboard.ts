@@ -1,4 +1,5 @@
 import type { GScopeControlResult, IpcResult } from "../../shared/contract/index.ts";
+import { photoDelay } from "../capture/countdown.ts";
 import {
   goToNextFinger,
   goToNextSector,
@@ -129,7 +130,8 @@ export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   }
   if (isSpace(event) || isKey(event, "F4", "F10", "F11", "F12")) {
     event.preventDefault();
-    await doCapture();
+    // A pedal that is held does not cancel the countdown that it began.
+    if (!(event.repeat && photoDelay.pending)) await doCapture();
   }
 }
 

@@ -3,7 +3,7 @@ import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
 import { activeUiMode, type PageCapture, state } from "../app/state.ts";
 import { hasBlockingDialogOpen, safeString } from "../app/utilities.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
-import { setCameraStatus } from "../preview/status-line.ts";
+import { setCameraStatus, setStreamingStatus } from "../preview/status-line.ts";
 import { hasActiveCameraForCapture, isViewing, updateCaptureButtonState } from "./capture-controls.ts";
 import { addCapture } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
@@ -71,6 +71,8 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
   updateCaptureButtonState();
   try {
     if (!(await photoDelay.run(delaySeconds, showSecondsLeft))) return;
+    // Else the last second would stand over the photo.
+    if (delaySeconds > 0) setStreamingStatus(state.lastStreamingStatus);
     // During the countdown a dialog, a capture or another camera may have come in between.
     if (!isCaptureScreenFree() || isViewing()) sayCancelled();
     else if (mayTakePhoto()) await requestPhoto();

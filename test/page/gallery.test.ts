@@ -85,13 +85,16 @@ describe("removing", () => {
   });
 
   it("by a card leaves another viewed item alone, and nothing happens when declined", async () => {
-    const { page, read, answers, session } = await openMicroscopePage({
+    const { page, read, answers, session, asked } = await openMicroscopePage({
       captures: [...structuredClone(captures), capture("A2", "L2/A")],
     });
     await page.locator(".capture-card", { hasText: "A2" }).click();
     const remove = page.getByRole("button", { name: "Delete: A.jpeg" });
     answers.showConfirmDialog = false;
     await remove.click();
+    // The pedal's next press does not ask again, which one more press would confirm.
+    await page.keyboard.press("Space");
+    expect(asked("showConfirmDialog")).toHaveLength(1);
     answers.showConfirmDialog = true;
     await remove.click();
     await expect.poll(() => viewed(session.captures)).toEqual(["B.jpeg", "C.jpeg", "A2.jpeg"]);

@@ -248,19 +248,24 @@ function registerAcquisitionOptionsEvents() {
   });
 }
 
-/** Keys pressed in a field belong to it. Whoever changed one with the mouse goes on with the pedal. */
-function leaveFieldsChangedByPointer() {
+/**
+ * Keys pressed in a field belong to it, and Space presses the focused button. Whoever used the mouse there goes on
+ * with the pedal, which is to take photos and never to delete one.
+ */
+function leaveControlsUsedByPointer() {
   let byPointer = false;
   addEventListener("pointerdown", () => (byPointer = true), true);
   addEventListener("keydown", () => (byPointer = false), true);
-  addEventListener("change", ({ target }) => {
-    const field = (target as HTMLElement).closest<HTMLElement>("select, [type='checkbox']");
-    if (byPointer && !field?.closest("dialog")) field?.blur();
-  });
+  const leaveOn = (type: "change" | "click", controls: string) =>
+    addEventListener(type, ({ target }) => {
+      if (byPointer) (target as Element).closest<HTMLElement>(controls)?.blur();
+    });
+  leaveOn("change", ":is(select, [type='checkbox']):not(dialog *)");
+  leaveOn("click", "#removePhotoButton, .capture-card-delete");
 }
 
 export function registerCaptureEvents() {
-  leaveFieldsChangedByPointer();
+  leaveControlsUsedByPointer();
   dom.captureButton.addEventListener("click", () => void doCapture());
   dom.videoRecordingButton.addEventListener("click", () => void toggleVideoRecording());
   registerAcquisitionOptionsEvents();

@@ -1,4 +1,4 @@
-import { setImmediate } from "node:timers/promises";
+import { setImmediate, setTimeout } from "node:timers/promises";
 import type { Shell, ShellWindow } from "@vistrel/shell";
 import {
   DATA_TEXT_HTML_UTF8_PREFIX,
@@ -32,6 +32,7 @@ import { registerExternalProtocolClient } from "./url-scheme.ts";
 import { closeSplash, createMainWindow, createSplashWindow, loadPage } from "./windows.ts";
 
 const log = createLogger("main");
+const BACKGROUND_DELAY_MS = 5000;
 
 /** Thrown inside boot when the program is already ending; nothing more may be created then. */
 class BootInterrupted extends Error {}
@@ -95,8 +96,9 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     settingsStore: settings,
     localMode: config.localMode === true,
   });
-  // So that the first photo does not wait for its thread.
+  // Both take a moment, and the browser is still starting: the page's first questions and photo need not wait.
   sharedState.cameraService.capture.jobs.ensureCaptureWorker();
+  sharedState.cameraService.capture.video.videoRecordingStatus();
 
   log.info("Boot: create cloud service");
   sharedState.cloudService = signedOutCloudService(config);
@@ -104,8 +106,9 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
   log.info("Boot: register IPC handlers");
   registerIpcHandlers(shell);
 
-  // What can wait leaves the processor to the page.
-  void loadMainPage(shell, window).then(() => {
+  void loadMainPage(shell, window).then(async () => {
+    // These start other programs, which would hold up the first live picture.
+    await setTimeout(BACKGROUND_DELAY_MS, undefined, { ref: false });
     if (window.closed) return;
     void registerExternalProtocolClient(shell);
     startChecks(shell, window);

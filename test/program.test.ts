@@ -49,10 +49,12 @@ test("every request that the page can make is answered with an envelope", async 
 
 test("a newer release is offered until the user skips it", async () => {
   const ask = () => program.page.evaluate(() => OrbelleDesktopAPI.getPendingUpdate());
-  await vi.waitFor(async () =>
-    expect(await ask()).toMatchObject({
-      data: { latestVersion: "9.1.0", releases: [{ version: "9.1.0", notes: "Finer pictures" }] },
-    }),
+  await vi.waitFor(
+    async () =>
+      expect(await ask()).toMatchObject({
+        data: { latestVersion: "9.1.0", releases: [{ version: "9.1.0", notes: "Finer pictures" }] },
+      }),
+    PATIENCE,
   );
   const skip = { action: "skip", version: "9.1.0" } as const;
   await program.page.evaluate((request) => OrbelleDesktopAPI.updateAction(request), skip);

@@ -1,5 +1,6 @@
 import { dom } from "../app/dom.ts";
 import { unwrapResult } from "../app/errors.ts";
+import { icon } from "../app/icon.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
 import { openDialog } from "./messages.ts";
@@ -61,10 +62,9 @@ async function createLicenseEntry(entry: LicenseEntry): Promise<HTMLElement | nu
   const texts = await Promise.all(entry.files.map(({ path }) => loadLicenseFile(path)));
   if (texts.every((text) => text === null)) return null;
   const section = document.createElement("details");
-  section.append(
-    element("summary", translate(entry.titleKey)),
-    element("p", translate(entry.descriptionKey)),
-  );
+  const summary = element("summary", translate(entry.titleKey));
+  summary.prepend(icon("#icon-chevron-right"));
+  section.append(summary, element("p", translate(entry.descriptionKey)));
   entry.files.forEach(({ labelKey }, index) => {
     const text = texts[index];
     if (text != null) section.append(element("h3", translate(labelKey)), element("pre", text));

@@ -252,7 +252,7 @@ export interface Port extends EventEmitter<PortEvents> {
 }
 
 export interface MessageBox extends MessageQuestion {
-  /** When the user turns to this window, the box comes to the front again. */
+  /** It takes no input before the answer: when the user turns to it, the box comes to the front again. */
   parent?: ShellWindow;
 }
 

@@ -40,6 +40,20 @@ import { BrowserWindow } from "./window.ts";
 const PULSE_MS = 10_000;
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
+/** An empty dialog of the page's own keeps input from the page behind a question, and gives the focus back after. */
+const VEIL = `{
+  const veil = document.createElement("dialog");
+  veil.className = "question-veil";
+  veil.style.opacity = 0;
+  document.body.append(veil);
+  veil.showModal();
+}`;
+const UNVEIL = `{
+  const veil = document.querySelector(".question-veil");
+  veil?.close();
+  veil?.remove();
+}`;
+
 interface Running {
   host: BrowserHost;
   ports: PortServer;
@@ -270,11 +284,15 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     return askInWindow({ question, title, icon, words, font }, (size, requests) => {
       const window = this.#createWindow({ ...size, title, bridge, background: "#272727" }, requests);
       const bringBack = () => window.focus();
+      const tellParent = (expression: string) =>
+        (parent as BrowserWindow | undefined)?.contents.session?.tell("Runtime.evaluate", { expression });
       parent?.on("focus", bringBack);
+      tellParent(VEIL);
       this.#dialogWindows.add(window);
       window.once("closed", () => {
         parent?.off("focus", bringBack);
         this.#dialogWindows.delete(window);
+        tellParent(UNVEIL);
       });
       return window;
     }).catch(tellWithoutBrowser);

@@ -26,7 +26,13 @@ export async function askInWindow(
   if (question.kind !== "message") answerPicker(requests, question.kind, question.picker);
 
   const closed = new Promise<void>((resolve) => window.once("closed", resolve));
-  await Promise.race([closed, window.load("data:text/html,<!doctype html><meta charset=utf-8>")]);
+  try {
+    await Promise.race([closed, window.load("data:text/html,<!doctype html><meta charset=utf-8>")]);
+  } catch (error) {
+    // Else the window behind it would wait for ever.
+    window.destroy();
+    throw error;
+  }
   await closed;
   return answered;
 }

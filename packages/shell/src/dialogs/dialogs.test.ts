@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { Dialogs } from "../api.ts";
-import { evaluate, press, startTestShell, type TestShell } from "../test-shell.ts";
+import { evaluate, press, session, startTestShell, type TestShell } from "../test-shell.ts";
 import { ShellDialogs } from "./dialogs.ts";
 import { ScriptedAnswers } from "./scripted-answers.ts";
 
@@ -73,6 +73,27 @@ describe("on the screen", () => {
     { keys: ["Escape"], button: 1 },
   ])("the keys $keys press button $button of a message box", async ({ keys, button }) => {
     expect(await answer((dialogs) => dialogs.message({ ...BOX, defaultButton: 2 }), ...keys)).toBe(button);
+  });
+
+  test("the window behind a question waits for the answer", async () => {
+    const [parent] = running.shell.windows;
+    await evaluate(
+      parent!,
+      `clicks = 0;
+      const button = document.body.appendChild(document.createElement("button"));
+      button.style = "position: fixed; inset: 0";
+      button.onclick = () => clicks++;`,
+    );
+    const click = async () => {
+      for (const type of ["mousePressed", "mouseReleased"] as const) {
+        const event = { type, x: 50, y: 50, button: "left", clickCount: 1 } as const;
+        await session(parent!).send("Input.dispatchMouseEvent", event);
+      }
+    };
+    await answer((dialogs) => dialogs.message({ ...BOX, parent }), click, "Escape");
+    expect(await evaluate(parent!, "clicks")).toBe(0);
+    await click();
+    expect(await evaluate(parent!, "clicks")).toBe(1);
   });
 
   test("closing a message box is the cancel button", async () => {

@@ -57,6 +57,20 @@ describe("the keyboard", () => {
     expect(await position()).toBe("L3/B");
   });
 
+  it("goes on from the button of a menu that it has closed", async () => {
+    const { page } = opened;
+    const focused = () => page.evaluate("document.activeElement.id");
+    for (const [button, field] of [
+      ["captureOptionsButton", "captureDelaySelect"],
+      ["videoRecordingOptionsButton", "videoRecordingDelaySelect"],
+    ] as const) {
+      await page.locator(`#${button}`).press("Enter");
+      await expect.poll(focused).toBe(field);
+      await page.keyboard.press("Escape");
+      expect(await focused()).toBe(button);
+    }
+  });
+
   it("reaches every control of the capture screen, with a visible ring", async () => {
     const { page } = opened;
     const expected =

@@ -1,4 +1,5 @@
 import { afterAll, describe, expect, it } from "vitest";
+import { I18N } from "../../src/renderer/i18n/tables.ts";
 import { type Answers, bootstrap, closeBrowser, openPage, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
@@ -83,10 +84,17 @@ describe("the Settings dialog", () => {
       getQualityStatus: { requested: true, active: false, initializing: false, reason: "No models" },
     });
     await page.getByLabel("Enable quality assessment").check();
+    await page.getByLabel("Language").selectOption("de");
     await save();
-    await expect.poll(() => error.textContent()).toBe("Quality assessment is unavailable: No models");
+    await expect
+      .poll(() => error.textContent())
+      .toBe(I18N.de.qualityStatusUnavailable.replace("{reason}", "No models"));
     expect(saved()).toHaveLength(1);
     expect(await dialog.isVisible()).toBe(true);
+    // In the language that was just chosen, down to the rows that code has built.
+    expect(await page.locator(".shortcut-row span").first().textContent()).toBe(
+      I18N.de.handsFreeActionCapture,
+    );
   });
 
   it("records a key combination, and refuses one that means something else", async () => {

@@ -244,7 +244,11 @@ function registerAcquisitionOptionsEvents() {
     if (!(target instanceof Element && target.closest(".split"))) closeAcquisitionOptionsMenus();
   });
   addEventListener("keydown", ({ key }) => {
-    if (key === "Escape") closeAcquisitionOptionsMenus();
+    if (key !== "Escape") return;
+    const button = document.activeElement?.closest(".split > .menu")?.previousElementSibling;
+    closeAcquisitionOptionsMenus();
+    // Whoever works with the keyboard goes on from there.
+    if (button instanceof HTMLElement) button.focus();
   });
 }
 

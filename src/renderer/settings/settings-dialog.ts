@@ -187,6 +187,8 @@ async function saveSettingsFromDialog(): Promise<boolean> {
   relabelPage();
   showSettingsSavedToast();
   if (state.settings.qualityAssessmentEnabled && quality && !quality.active && !quality.initializing) {
+    // The dialog stays open, and shows what was stored in the language that holds now.
+    renderSettingsDialog();
     const reason = quality.reason || translate("qualityUnknown");
     showErrorDialog(translate("settingsDialogTitle"), qualityUnavailableText(reason));
     return false;

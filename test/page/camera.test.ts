@@ -192,6 +192,26 @@ it("stores a camera's value with that camera, although another was chosen meanwh
     .toEqual({ cameraControls: { "vid_0ac8&pid_3420": { 0: 128 } } });
 });
 
+it("never gives one camera the look of another that was chosen just before", async () => {
+  const other = { ...camera, key: "camera-2", deviceId: "usb#VID_A168&PID_0990#1" };
+  const stored = { ...settings, cameraControls: { "vid_0ac8&pid_3420": { 0: 200 } } };
+  const waiting: ((answer: boolean) => void)[] = [];
+  const { page, calls, emit } = await openPage({
+    answers: {
+      bootstrap: { ...bootstrap, cameras: [camera, other], settings: stored },
+      selectCamera,
+      hasVideoProcAmp: () => new Promise((resolve) => waiting.push(resolve)),
+      setVideoProcAmp: { ok: true },
+    },
+  });
+  await expect.poll(() => waiting.length).toBeGreaterThan(0);
+  await page.locator("#cameraSelect").selectOption("camera-2");
+  await emit("onCameraStatus", status("ready", { cameraKey: "camera-2", sessionId: 2 }));
+  for (const answer of waiting) answer(true);
+  await page.waitForTimeout(300);
+  expect(calls.filter((call) => call.member === "setVideoProcAmp")).toEqual([]);
+});
+
 it("keeps the list's choice when an unmeasurable size of a Smart G-Scope is declined", async () => {
   const sizes = [1080, 480].map((height, formatIndex) => ({
     ...camera.formats[0]!,

@@ -115,9 +115,9 @@ async function applyStoredControls(controls: Record<string, number>, scope: Came
 export async function applyPersistedCameraControls() {
   cancelPendingCameraControlRestore();
   applyCameraMirrorPreference();
-  const deviceKey = selectedCameraDeviceId();
-  if (!deviceKey || !unwrapResult(await OrbelleDesktopAPI.hasVideoProcAmp())) return;
-  const controls = state.settings.cameraControls[deviceKey];
+  if (!unwrapResult(await OrbelleDesktopAPI.hasVideoProcAmp())) return;
+  // Only now: another camera may be selected since the question.
+  const controls = state.settings.cameraControls[selectedCameraDeviceId() ?? ""];
   if (!controls) return;
   const scope = cameraControlContext();
   await applyStoredControls(controls, scope);

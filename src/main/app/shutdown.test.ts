@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { once } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -16,10 +16,12 @@ const initialState = { ...sharedState };
 const exit = vi.fn();
 const quit = vi.fn();
 const relaunch = vi.fn();
+let shell: EventEmitter;
 let shutdown: Shutdown;
 beforeEach(() => {
   vi.useFakeTimers();
-  shutdown = new Shutdown({ exit, quit, relaunch } as unknown as Shell);
+  shell = Object.assign(new EventEmitter(), { exit, quit, relaunch });
+  shutdown = new Shutdown(shell as unknown as Shell);
 });
 afterEach(() => {
   shutdown.disarmForceQuitTimeout();
@@ -55,6 +57,16 @@ test("a service that fails to end does not keep the program", async () => {
   expect([stop, relaunch, quit].map((call) => call.mock.calls.length)).toEqual([1, 1, 1]);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(exit).not.toHaveBeenCalled();
+});
+
+test("a start that comes while the program ends is made up for", async () => {
+  shutdown.installHooks();
+  shell.emit("second-instance");
+  expect(relaunch).not.toHaveBeenCalled();
+  const ended = shutdown.shutdownApplication("before-quit");
+  shell.emit("second-instance");
+  expect(relaunch).toHaveBeenCalledOnce();
+  await ended;
 });
 
 test("the time starts when a backup has ended, also while another service hangs", async () => {

@@ -27,6 +27,10 @@ export class Shutdown {
       void this.requestFinalQuit("window-all-closed");
     });
     this.#shell.on("before-quit", (event, ordered) => this.#beforeQuit(event, ordered));
+    this.#shell.on("second-instance", () => {
+      // Too late for this run, so the user gets another one.
+      if (sharedState.shutdownInProgress) this.#shell.relaunch();
+    });
     process.on("exit", removeDatabaseLock);
   }
 

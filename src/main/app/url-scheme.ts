@@ -14,21 +14,13 @@ const log = createLogger("main");
 export async function registerExternalProtocolClient(shell: Shell): Promise<void> {
   if (process.platform !== "linux") return;
   const appImage = safeString(process.env.APPIMAGE);
-  const result = await registerLinuxProtocolClient(
-    shell.installed
-      ? {
-          scheme: "orbelle",
-          executablePath: isAbsolute(appImage) ? appImage : shell.executablePath,
-          applicationName: `${shell.name} URL Handler`,
-          desktopFileName: PACKAGED_DESKTOP_FILE_NAME,
-        }
-      : {
-          scheme: "orbelle",
-          executablePath: shell.executablePath,
-          arguments: [shell.folders.application],
-          applicationName: `${shell.name} (Development)`,
-          desktopFileName: DEVELOPMENT_DESKTOP_FILE_NAME,
-        },
-  );
+  const command =
+    shell.installed && isAbsolute(appImage)
+      ? { executablePath: appImage }
+      : { executablePath: shell.executablePath, arguments: [shell.folders.application] };
+  const names = shell.installed
+    ? { applicationName: `${shell.name} URL Handler`, desktopFileName: PACKAGED_DESKTOP_FILE_NAME }
+    : { applicationName: `${shell.name} (Development)`, desktopFileName: DEVELOPMENT_DESKTOP_FILE_NAME };
+  const result = await registerLinuxProtocolClient({ scheme: "orbelle", ...command, ...names });
   log[result.registered ? "info" : "warn"]("URL scheme registration", result);
 }

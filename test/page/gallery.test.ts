@@ -73,15 +73,23 @@ describe("removing", () => {
     expect(asked("showConfirmDialog")[0]).toEqual({ title, message });
   });
 
-  it("the photo that was just taken leaves its position to the next try", async () => {
-    const { page, read, session } = await openMicroscopePage({
+  it("the photo that was just taken leaves its position to the next try, or lets its review go on", async () => {
+    const { page, read, session, answers, asked } = await openMicroscopePage({
       captures: structuredClone(captures.slice(1)),
     });
-    await page.keyboard.press("F4");
-    await expect.poll(read).toMatchObject({ position: "L2/A", live: false });
-    await page.locator("#removePhotoButton").click();
+    const takeAndRemove = async (confirmed: boolean) => {
+      answers.showConfirmDialog = confirmed;
+      await page.keyboard.press("F4");
+      await expect.poll(read).toMatchObject({ position: "L2/A", live: false });
+      await page.locator("#removePhotoButton").click();
+    };
+    await takeAndRemove(true);
     await expect.poll(() => viewed(session.captures)).toEqual(["B.jpeg", "C.jpeg"]);
     await expect.poll(read).toMatchObject({ position: "L2/A", live: true });
+    await takeAndRemove(false);
+    await expect.poll(() => asked("showConfirmDialog")).toHaveLength(2);
+    const later = () => page.clock.runFor(1000).then(read);
+    await expect.poll(later).toMatchObject({ position: "L2/B", live: true });
   });
 
   it("by a card leaves another viewed item alone, and nothing happens when declined", async () => {

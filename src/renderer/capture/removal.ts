@@ -16,7 +16,7 @@ import {
   reviewFallbackKeysAfterRemoval,
 } from "./review-order.ts";
 import { refreshSelectors } from "./selectors.ts";
-import { clearResumeLiveTimer } from "./viewing.ts";
+import { clearResumeLiveTimer, repeatReview } from "./viewing.ts";
 
 let captureRemovalInFlight = false;
 
@@ -74,7 +74,10 @@ async function removeSelectedCaptureFromSession(capture: PageCapture | null, ima
   // Taken before the first wait, while the order still holds the item.
   const fallbackKeys = isReview ? [] : reviewFallbackKeysAfterRemoval(key);
   const removed = capture ? await removeCapture(capture) : image && (await removeRemoteImage(image));
-  if (!removed) return;
+  if (!removed) {
+    if (isReview) repeatReview();
+    return;
+  }
   const viewed = currentReviewImageKey();
   const becameViewed = capture?.remoteImageId && viewed === remoteReviewKey(capture.remoteImageId);
   if (viewed === key || becameViewed) showReviewNeighborOrLive(fallbackKeys);

@@ -20,6 +20,13 @@ export function clearResumeLiveTimer() {
   clearTimeout(resumeLiveTimer);
 }
 
+let lastReview: Parameters<typeof showCaptureInViewer> | undefined;
+
+/** Shows the photo that was just taken for its whole review time again. */
+export function repeatReview() {
+  if (lastReview) showCaptureInViewer(...lastReview);
+}
+
 /** What stands round a viewed item, whatever its kind. */
 function refreshRoundViewer() {
   updateViewerActionButtons();
@@ -43,6 +50,7 @@ export function showCaptureInViewer(
   refreshRoundViewer();
   hideQualityIndicator();
   if (!(autoResumeMs > 0)) return;
+  lastReview = [capture, { autoResumeMs, onResume }];
   resumeLiveTimer = setTimeout(() => {
     if (state.selectedCaptureId !== capture.id) return;
     backToLiveViewer();

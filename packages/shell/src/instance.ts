@@ -1,6 +1,6 @@
 // One instance per user-data folder: the first listens on a local socket, later ones hand it their command line.
 import { createHash } from "node:crypto";
-import { mkdirSync, unlinkSync } from "node:fs";
+import { mkdirSync, openSync, unlinkSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 
@@ -12,6 +12,8 @@ export interface Handover {
 const MAX_HANDOVER_BYTES = 1024 * 1024;
 
 function socketPath(userData: string): string {
+  // The system cuts a socket's address off after a hundred letters, without a word; an open folder has a short one.
+  if (process.platform === "linux") return `/proc/self/fd/${openSync(userData, "r")}/instance.sock`;
   if (process.platform !== "win32") return join(userData, "instance.sock");
   const name = createHash("sha256").update(userData.toLowerCase()).digest("hex").slice(0, 32);
   return `\\\\.\\pipe\\${name}`;

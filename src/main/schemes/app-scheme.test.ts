@@ -21,6 +21,7 @@ beforeAll(async () => {
   await writeFile(join(session, "a b+c.jpeg"), "photo");
   await writeFile(join(session, "take.mp4"), Array.from({ length: 100 }, (_, i) => i % 10).join(""));
   await writeFile(join(session, "empty.mov"), "");
+  await writeFile(join(session, "foreign.html"), "foreign");
   await symlink(join(root, "secret.txt"), join(session, "link.txt"));
   respond = createAppScheme({
     pageFolder: join(root, "page"),
@@ -40,6 +41,7 @@ test.each([
   ["/help?x=1", "help", "text/html; charset=UTF-8"],
   [() => fileAddress("/_capture_", "session/a b+c.jpeg"), "photo", "image/jpeg"],
   [() => fileAddress("/_file_/", "calibrations/ruler.JPG"), "ruler", "image/jpeg"],
+  [() => fileAddress("/_file_", "session/foreign.html"), "foreign", "application/octet-stream"],
 ])("%s is answered", async (path, text, type) => {
   const response = await ask(typeof path === "string" ? path : path());
   expect([response.status, await response.text(), response.headers.get("content-type")]).toEqual([

@@ -57,7 +57,8 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 const VIDEO_FILE_EXTENSIONS = new Set([".mp4", ".m4v", ".mov"]);
 
 const extension = (path: string) => extname(path).toLowerCase();
-export const contentTypeFor = (path: string) => CONTENT_TYPES[extension(path)] ?? "application/octet-stream";
+const BYTES = "application/octet-stream";
+export const contentTypeFor = (path: string) => CONTENT_TYPES[extension(path)] ?? BYTES;
 
 type Body = ConstructorParameters<typeof Response>[0];
 
@@ -177,8 +178,12 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
 }
 
 async function diskFileResponse(path: string, request: Request): Promise<Response> {
-  if (!VIDEO_FILE_EXTENSIONS.has(extension(path))) return answer(await readFile(path), contentTypeFor(path));
-  return videoFileResponse(path, request, (await stat(path)).size);
+  if (VIDEO_FILE_EXTENSIONS.has(extension(path))) {
+    return videoFileResponse(path, request, (await stat(path)).size);
+  }
+  const type = contentTypeFor(path);
+  // Opened as a page, a file from the temporary folder would have the program's own rights.
+  return answer(await readFile(path), /html|svg/.test(type) ? BYTES : type);
 }
 
 /** Streams a video, or the one range of it that a player seeks to. */

@@ -76,6 +76,7 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
 
   const settings = new AppSettingsStore(shell.locale || "en", shell.folders.userData);
   sharedState.settingsStore = settings;
+  shell.dialogs.language = getLanguage(shell);
   sharedState.proxyService = systemProxyService;
 
   log.info("Boot: load native stack");

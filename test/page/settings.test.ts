@@ -72,11 +72,14 @@ describe("the Settings dialog", () => {
   });
 
   it("asks before panoramic photos are switched on, and saves the rest without them when declined", async () => {
-    const { page, calls, saved, save } = await openSettings({ showConfirmDialog: false });
+    const { page, calls, saved, save, dialog } = await openSettings({ showConfirmDialog: false });
     await page.getByLabel("Show ABCD sector").check();
     await save();
     await expect.poll(saved).toMatchObject([{ sectorsToShow: ["A", "B", "C", "D"] }]);
     expect(calls.some(({ member }) => member === "showConfirmDialog")).toBe(true);
+    // The warning outlasts the dialog, under its own heading.
+    await dialog.waitFor({ state: "hidden" });
+    expect(await page.locator("#errorDialogTitle").textContent()).toBe("Settings");
   });
 
   it("stays open after saving when quality assessment cannot run", async () => {

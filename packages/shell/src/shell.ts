@@ -45,6 +45,8 @@ const VEIL = `{
   const veil = document.createElement("dialog");
   veil.className = "question-veil";
   veil.style.opacity = 0;
+  // What the page says can bear on the question, so it stays readable.
+  veil.innerHTML = "<style>.question-veil::backdrop { background: rgb(0 0 0 / 0.3) }</style>";
   document.body.append(veil);
   veil.showModal();
 }`;

@@ -27,6 +27,8 @@ addEventListener("DOMContentLoaded", async () => {
 type Box = Extract<Question, { kind: "message" }>["box"];
 
 function showMessage(box: Box, answer: (button: number) => void): void {
+  // What follows an empty line explains the question.
+  const [heading = "", ...more] = box.message.split("\n\n");
   const { type = "info", buttons, defaultButton = 0, cancelButton = buttons.length - 1 } = box;
   const inOrder = buttons.map((label, index) =>
     el("button", { className: index === defaultButton ? "main" : "", onclick: () => answer(index) }, label),
@@ -40,7 +42,7 @@ function showMessage(box: Box, answer: (button: number) => void): void {
       "main",
       { className: "message", role: "alertdialog" },
       el("span", { className: `sign ${type}`, ariaHidden: "true" }),
-      el("div", {}, el("h1", {}, box.message), el("p", {}, box.detail ?? "")),
+      el("div", {}, el("h1", {}, heading), el("p", {}, more.join("\n\n")), el("p", {}, box.detail ?? "")),
     ),
     footer,
   );

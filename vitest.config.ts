@@ -6,7 +6,8 @@ export default defineConfig({
     include: ["{src,packages,test}/**/*.test.ts"],
     // Threads and child processes run from dist/, as they do in the program.
     globalSetup: "./test/build.ts",
-    // A browser takes its time on a busy machine.
+    // Many tests drive a browser, which takes several processors for itself.
+    maxWorkers: "50%",
     testTimeout: 60_000,
     hookTimeout: 60_000,
     // What the program logs or saves under test stays out of the developer's own folders.

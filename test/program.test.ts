@@ -133,9 +133,11 @@ test("a page that stood still gets its live picture back", async () => {
     return Number(/Drawn (\d+).*ipc-port/.exec(text ?? "")?.[1] ?? 0);
   };
   const attached = () => log().split("IPC preview port attached").length - 1;
+  // An earlier test stopped the camera.
+  await page.evaluate("document.querySelector('#refreshCamerasButton').click()");
   await expect.poll(drawn, PATIENCE).toBeGreaterThan(0);
   const before = attached();
-  await page.evaluate("{ const end = performance.now() + 3000; while (performance.now() < end); }");
+  await page.evaluate("{ const end = performance.now() + 5000; while (performance.now() < end); }");
   await expect.poll(attached, PATIENCE).toBeGreaterThan(before);
   const whenBack = await drawn();
   await expect.poll(drawn, PATIENCE).toBeGreaterThan(whenBack);

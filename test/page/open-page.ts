@@ -10,6 +10,7 @@ import {
   type IpcErrorDetails,
   type OrbelleDesktopAPI,
 } from "../../src/shared/contract/index.ts";
+import { DEFAULT_SETTINGS } from "../../src/shared/default-settings.ts";
 
 const folder = fileURLToPath(new URL("../../dist/page", import.meta.url));
 const origin = "https://page.test";
@@ -25,43 +26,7 @@ type Member = keyof OrbelleDesktopAPI;
 /** What the main process would answer, by bridge member: a value, or a function of the payload that may throw. */
 export type Answers = { [M in Member]?: unknown };
 
-export const settings: AppSettings = {
-  includeWifiCameras: false,
-  autoAdvancePhotos: true,
-  autoAdvancePhotosFirstPanoramic: false,
-  bestMomentCaptureEnabled: true,
-  acquisitionCoachEnabled: true,
-  captureDelaySeconds: 0,
-  captureReviewSeconds: 3,
-  videoRecordingQualityPreset: 10,
-  videoRecordingDelaySeconds: 0,
-  videoRecordingDurationLimitSeconds: 0,
-  handsFreeShortcuts: {},
-  qualityAssessmentEnabled: false,
-  qualityAssessmentBenchmarkVersion: 1,
-  qualityAssessmentBenchmarkMaxMs: null,
-  showPreviewStats: false,
-  sectorsToShow: ["A", "B", "C", "D"],
-  language: "en",
-  uploadLastOrganizationId: null,
-  uploadLastProjectId: null,
-  uploadLastFolderId: null,
-  uploadPreferredProjectByOrganization: {},
-  uploadPreferredFolderByProject: {},
-  updateSkipVersion: null,
-  proxyMode: "system",
-  proxyUrl: null,
-  proxyUsername: null,
-  proxyBypassRules: "",
-  proxyPasswordConfigured: false,
-  lastUiMode: null,
-  lastSessionFolderPath: null,
-  defaultSessionFolder: null,
-  lastResolutionByCamera: {},
-  manualCalibrationOverrides: {},
-  cameraControls: {},
-  cameraMirroring: {},
-};
+export const settings: AppSettings = { ...DEFAULT_SETTINGS, qualityAssessmentBenchmarkVersion: 1 };
 
 export const camera: CameraDescriptor = {
   source: "native",

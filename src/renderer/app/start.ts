@@ -1,3 +1,4 @@
+import { DEFAULT_SETTINGS } from "../../shared/default-settings.ts";
 import { applyNoCameraDiagnostics } from "../camera/list.ts";
 import { selectCurrentCamera } from "../camera/opening.ts";
 import { populateCameraSelect } from "../camera/selects.ts";
@@ -43,7 +44,7 @@ import {
 import { connectElements, dom } from "./dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "./errors.ts";
 import { handleAppCommand, handleCaptureShortcutKeyDown } from "./keyboard.ts";
-import { DEFAULT_SETTINGS, state } from "./state.ts";
+import { state } from "./state.ts";
 import { safeString } from "./utilities.ts";
 
 /** The order counts where several listeners hear the same event, as with key presses. */

@@ -26,6 +26,7 @@ import type {
   SubmissionImage,
   VideoRecordingStatus,
 } from "../../shared/contract/index.ts";
+import { DEFAULT_SETTINGS } from "../../shared/default-settings.ts";
 import type { TextKey } from "../i18n/tables.ts";
 
 /** In the order of the buttons and of finger navigation. */
@@ -81,45 +82,6 @@ export const PATIENT_ID_VALID_REGEX = /^[A-Z0-9\-_+()[\],;.:$!=/\\]{1,15}$/;
 export const CAMERA_TYPE_DINO = CAMERA_TYPE.DINO_LITE;
 export const CAMERA_TYPE_GSCOPE = CAMERA_TYPE.GSCOPE;
 export const CAMERA_TYPE_CAPILLAROSCOPE = CAMERA_TYPE.CAPILLAROSCOPE;
-
-/** What the page runs on until the main process answers with the stored settings. */
-export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
-  videoRecordingQualityPreset: 10,
-  includeWifiCameras: false,
-  autoAdvancePhotos: true,
-  autoAdvancePhotosFirstPanoramic: false,
-  bestMomentCaptureEnabled: true,
-  acquisitionCoachEnabled: true,
-  captureDelaySeconds: 0,
-  captureReviewSeconds: 3,
-  videoRecordingDelaySeconds: 0,
-  videoRecordingDurationLimitSeconds: 0,
-  handsFreeShortcuts: {},
-  qualityAssessmentEnabled: false,
-  qualityAssessmentBenchmarkVersion: 0,
-  qualityAssessmentBenchmarkMaxMs: null,
-  showPreviewStats: false,
-  sectorsToShow: ["A", "B", "C", "D"],
-  language: "en",
-  uploadLastOrganizationId: null,
-  uploadLastProjectId: null,
-  uploadLastFolderId: null,
-  uploadPreferredProjectByOrganization: {},
-  uploadPreferredFolderByProject: {},
-  updateSkipVersion: null,
-  proxyMode: "system",
-  proxyUrl: null,
-  proxyUsername: null,
-  proxyBypassRules: "",
-  proxyPasswordConfigured: false,
-  lastUiMode: null,
-  lastSessionFolderPath: null,
-  defaultSessionFolder: null,
-  lastResolutionByCamera: {},
-  manualCalibrationOverrides: {},
-  cameraControls: {},
-  cameraMirroring: {},
-};
 
 /** A capture as the page lists it: the upload fields belong to captures that go straight into a submission. */
 export interface PageCapture extends CaptureRecord {

@@ -2,57 +2,22 @@
 // the default, not the value that was there before.
 import { FINGER_SECTORS } from "../../../shared/constants.ts";
 import type { AppSettings, LanguageCode } from "../../../shared/contract/settings.ts";
-import { DEFAULT_PROXY_BYPASS_RULES, normalizeStoredProxySettings } from "../../../shared/proxy-settings.ts";
-import { DEFAULT_PRESET, normalizePreset } from "../../../shared/video-recording-quality.ts";
+import { DEFAULT_SETTINGS } from "../../../shared/default-settings.ts";
+import { normalizeStoredProxySettings } from "../../../shared/proxy-settings.ts";
+import { normalizePreset } from "../../../shared/video-recording-quality.ts";
 import { safeString } from "../utils.ts";
 
 /** The version of the first-start quality benchmark that counts as settled. */
 export const QUALITY_ASSESSMENT_BENCHMARK_VERSION = 1;
 
-const DEFAULT_SECTORS = ["A", "B", "C", "D"];
 const LONGEST_RECORDING_SECONDS = 7 * 24 * 60 * 60;
 const MOST_MAP_ENTRIES = 501;
 const MOST_MIRRORED_CAMERAS = 100;
 
-export function defaultSettings(locale: string): AppSettings {
-  return {
-    includeWifiCameras: false,
-    autoAdvancePhotos: true,
-    autoAdvancePhotosFirstPanoramic: false,
-    bestMomentCaptureEnabled: true,
-    acquisitionCoachEnabled: true,
-    captureDelaySeconds: 0,
-    captureReviewSeconds: 3,
-    videoRecordingQualityPreset: DEFAULT_PRESET,
-    videoRecordingDelaySeconds: 0,
-    videoRecordingDurationLimitSeconds: 0,
-    handsFreeShortcuts: {},
-    qualityAssessmentEnabled: false,
-    qualityAssessmentBenchmarkVersion: 0,
-    qualityAssessmentBenchmarkMaxMs: null,
-    showPreviewStats: false,
-    sectorsToShow: [...DEFAULT_SECTORS],
-    language: defaultLanguageFromLocale(locale),
-    uploadLastOrganizationId: null,
-    uploadLastProjectId: null,
-    uploadLastFolderId: null,
-    uploadPreferredProjectByOrganization: {},
-    uploadPreferredFolderByProject: {},
-    updateSkipVersion: null,
-    proxyMode: "system",
-    proxyUrl: null,
-    proxyUsername: null,
-    proxyBypassRules: DEFAULT_PROXY_BYPASS_RULES,
-    proxyPasswordConfigured: false,
-    lastUiMode: null,
-    lastSessionFolderPath: null,
-    defaultSessionFolder: null,
-    lastResolutionByCamera: {},
-    manualCalibrationOverrides: {},
-    cameraControls: {},
-    cameraMirroring: {},
-  };
-}
+export const defaultSettings = (locale: string): AppSettings => ({
+  ...structuredClone(DEFAULT_SETTINGS),
+  language: defaultLanguageFromLocale(locale),
+});
 
 export function defaultLanguageFromLocale(locale: string): LanguageCode {
   const name = locale.toLowerCase();
@@ -147,7 +112,7 @@ function normalizeSectors(value: unknown): string[] {
   const sectors = (Array.isArray(value) ? value : [])
     .map((sector) => (typeof sector === "string" ? sector.toUpperCase() : ""))
     .filter((sector) => known.includes(sector));
-  return sectors.length ? [...new Set(sectors)] : [...DEFAULT_SECTORS];
+  return sectors.length ? [...new Set(sectors)] : [...DEFAULT_SETTINGS.sectorsToShow];
 }
 
 const HANDS_FREE_ACTIONS = [

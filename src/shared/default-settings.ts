@@ -1,0 +1,42 @@
+import type { AppSettings } from "./contract/settings.ts";
+import { DEFAULT_PROXY_BYPASS_RULES } from "./proxy-settings.ts";
+import { DEFAULT_PRESET } from "./video-recording-quality.ts";
+
+/** In the order in which the settings file shows them. Copied, never changed. */
+export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
+  includeWifiCameras: false,
+  autoAdvancePhotos: true,
+  autoAdvancePhotosFirstPanoramic: false,
+  bestMomentCaptureEnabled: true,
+  acquisitionCoachEnabled: true,
+  captureDelaySeconds: 0,
+  captureReviewSeconds: 3,
+  videoRecordingQualityPreset: DEFAULT_PRESET,
+  videoRecordingDelaySeconds: 0,
+  videoRecordingDurationLimitSeconds: 0,
+  handsFreeShortcuts: {},
+  qualityAssessmentEnabled: false,
+  qualityAssessmentBenchmarkVersion: 0,
+  qualityAssessmentBenchmarkMaxMs: null,
+  showPreviewStats: false,
+  sectorsToShow: ["A", "B", "C", "D"],
+  language: "en",
+  uploadLastOrganizationId: null,
+  uploadLastProjectId: null,
+  uploadLastFolderId: null,
+  uploadPreferredProjectByOrganization: {},
+  uploadPreferredFolderByProject: {},
+  updateSkipVersion: null,
+  proxyMode: "system",
+  proxyUrl: null,
+  proxyUsername: null,
+  proxyBypassRules: DEFAULT_PROXY_BYPASS_RULES,
+  proxyPasswordConfigured: false,
+  lastUiMode: null,
+  lastSessionFolderPath: null,
+  defaultSessionFolder: null,
+  lastResolutionByCamera: {},
+  manualCalibrationOverrides: {},
+  cameraControls: {},
+  cameraMirroring: {},
+};

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
@@ -61,6 +61,44 @@ test("a device that cannot be opened refuses with the reason", async () => {
   cameras.push(camera);
   await expect.poll(() => camera.lost, { timeout: 10_000 }).toBe(-19);
   expect(camera.reason).toContain("/dev/video-none");
+});
+
+/** One JPEG of a single colour. */
+function jpeg(colour: string): Buffer {
+  const source = ["-f", "lavfi", "-i", `color=${colour}:size=320x240`, "-frames:v", "1"];
+  return execFileSync("ffmpeg", ["-v", "error", ...source, "-c:v", "mjpeg", "-f", "mjpeg", "pipe:1"]);
+}
+
+test("a JPEG that breaks off is left out: its rest would show an older picture", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, "camera.mjpeg");
+  const white = jpeg("white");
+  const broken = jpeg("black").subarray(0, white.length / 2);
+  writeFileSync(file, Buffer.concat([white, white, white, broken, white, white]));
+  const mode = { width: 320, height: 240, frameRate: 10, type: "MJPG" };
+  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "10", "-i", file], keepJpeg: true };
+  const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
+  cameras.push(camera);
+  await expect.poll(() => camera.lost, { timeout: 10_000 }).toBeLessThan(0);
+  for (const store of [camera.frames, camera.jpegs!]) expect(store.newest).toBeOneOf([4, 5]);
+  for (const sequence of [1, 2, 3, 4]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
+});
+
+test("a driver that sends another size than it was asked for is refused: the scale would be wrong", async () => {
+  const camera = openTestSource("color=red:size=320x256:rate=30");
+  await expect.poll(() => camera.lost, { timeout: 10_000 }).toBeLessThan(0);
+  expect(camera.frames.newest).toBe(0);
+});
+
+test("a picture with odd sides comes whole", async () => {
+  const input = ["-re", "-f", "lavfi", "-i", "color=red:size=321x241:rate=30,format=gray"];
+  const mode = { width: 321, height: 241, frameRate: 30, type: "MJPG" };
+  const camera = OpenCamera.start(ffmpegOutput({ input }, mode, "mjpeg"));
+  cameras.push(camera);
+  const second = await frame(camera, 2);
+  expect(second).toMatchObject({ width: 321, height: 241, pixelFormat: "bgra" });
+  expect(second!.data).toHaveLength(321 * 241 * 4);
 });
 
 test("a camera's own JPEG pictures come whole beside the decoded frames", async () => {

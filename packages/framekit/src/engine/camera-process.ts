@@ -5,6 +5,8 @@ import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
 import { jpegParts } from "./jpeg-parts.ts";
 
+const END_OF_JPEG = Buffer.of(0xff, 0xd9);
+
 /** A program that owns the device and writes raw frames, one after the other, to its standard output. */
 export interface CameraProcess {
   kind: "process";
@@ -49,8 +51,9 @@ export function runCameraProcess(
     }
   });
   if (jpegs) {
-    const keep = (jpeg: Uint8Array) => {
-      if (jpeg.length > jpegs.frameBytes) return;
+    const keep = (jpeg: Buffer) => {
+      // Without the mark of its end the picture broke off on the way.
+      if (jpeg.length > jpegs.frameBytes || !jpeg.includes(END_OF_JPEG)) return;
       jpegs.claim().set(jpeg);
       jpegs.publish({ width, height, pixelFormat, timestampMs: captureTimeMs() }, jpeg.length);
     };
@@ -62,7 +65,7 @@ export function runCameraProcess(
     if (log.includes("Input #0")) signal.running();
   });
   child.on("error", (error) => signal.ended(RESULT_IO, error.message));
-  child.on("close", () => (stopped ? signal.ended(0) : signal.ended(failureCode(log), lastLine(log))));
+  child.on("close", () => (stopped ? signal.ended(0) : signal.ended(failureCode(log), lastError(log))));
 
   return () => {
     stopped = true;
@@ -77,6 +80,6 @@ function failureCode(log: string): number {
   return RESULT_IO;
 }
 
-function lastLine(log: string): string {
-  return log.trim().split("\n").at(-1) ?? "";
+function lastError(log: string): string {
+  return log.match(/(?<=\[(?:error|fatal)\] ).+/g)?.at(-1) ?? "The camera's process was ended";
 }

@@ -35,16 +35,25 @@ export function streamOf(type: string): StreamFormat {
 export function ffmpegOutput(
   device: { input: string[]; launcher?: string[]; keepJpeg?: boolean },
   { width, height, frameRate, type }: DeviceFormat,
-  stream: StreamFormat,
+  wanted: StreamFormat,
 ): CameraOutput {
+  // YUV shares its colours between neighbours, which an odd side leaves without one.
+  const stream = width % 2 || height % 2 ? "bgra" : wanted;
   const converts = stream === "bgra" && type !== "MJPG" && usesBt709(width, height);
+  // Drivers may choose another size than they were asked for. Raw frames don't tell, and their scale would be wrong:
+  // a crop to nothing ends such a stream.
+  const sameSize = `crop='if(eq(iw,${width})*eq(ih,${height}),iw)':exact=1`;
   const args = [
-    ...["-hide_banner", "-nostdin", "-nostats", "-fflags", "nobuffer", "-flags", "low_delay"],
+    // The level in front of each line tells the reason of a failure from all the rest.
+    ...["-hide_banner", "-nostdin", "-nostats", "-loglevel", "level+info"],
+    ...["-fflags", "nobuffer", "-flags", "low_delay"],
+    // Where a broken JPEG ends, the decoder's memory still shows an older picture.
+    ...["-err_detect", "explode"],
     // Decoding in several threads would hold back a frame for each of them.
     ...["-threads", "1"],
     ...device.input,
     ...["-map", "0:v:0", "-fps_mode", "passthrough"],
-    ...(converts ? ["-vf", "scale=in_color_matrix=bt709"] : []),
+    ...["-vf", converts ? `${sameSize},scale=in_color_matrix=bt709` : sameSize],
     ...["-pix_fmt", PIXEL_FORMATS[stream], "-f", "rawvideo", "pipe:1"],
   ];
   const keepsJpeg = device.keepJpeg === true && stream === "mjpeg";

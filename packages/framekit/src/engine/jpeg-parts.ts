@@ -1,5 +1,5 @@
 /** Takes ffmpeg's "mpjpeg" stream apart: each picture follows a few lines that name its length. */
-export function jpegParts(keep: (jpeg: Uint8Array) => void): (chunk: Buffer) => void {
+export function jpegParts(keep: (jpeg: Buffer) => void): (chunk: Buffer) => void {
   let pending: Buffer[] = [];
   let length = 0;
   /** The end of the picture that is arriving, so that its pieces are joined only once. */

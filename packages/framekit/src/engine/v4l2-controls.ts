@@ -39,8 +39,13 @@ export function v4l2Controls(path: string, run: Ask): ImageControls {
 
   const find = (property: number) => {
     if (performance.now() - readAt > FRESH_MS) {
-      known = parseV4l2Controls(run("v4l2-ctl", ["-d", path, "--list-ctrls"]));
-      readAt = performance.now();
+      known.clear();
+      try {
+        known = parseV4l2Controls(run("v4l2-ctl", ["-d", path, "--list-ctrls"]));
+      } finally {
+        // A camera that hangs is not waited for once for every property.
+        readAt = performance.now();
+      }
     }
     const wanted = PROPERTIES[property];
     const control = wanted && known.get(wanted.name);

@@ -1,11 +1,20 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { parseV4l2Formats, v4l2Backend } from "./v4l2.ts";
 import { v4l2Controls } from "./v4l2-controls.ts";
 
-const FORMATS = `ioctl: VIDIOC_ENUM_FMT
+const INFO = `Driver Info:
+	Driver name      : uvcvideo
+	Capabilities     : 0x84a00001
+		Video Capture
+		Metadata Capture
+	Device Caps      : 0x04200001
+		Video Capture
+`;
+
+const FORMATS = `${INFO}ioctl: VIDIOC_ENUM_FMT
 	Type: Video Capture
 
 	[0]: 'MJPG' (Motion-JPEG, compressed)
@@ -19,6 +28,9 @@ const FORMATS = `ioctl: VIDIOC_ENUM_FMT
 	[2]: 'Y16 ' (16-bit Greyscale)
 		Size: Stepwise 32x32 - 2592x1944 with step 2/2
 			Interval: Stepwise 0.033s - 0.200s with step 0.033s (5.000-30.000 fps)
+	[3]: 'Z16 ' (16-bit Depth)
+		Size: Discrete 640x480
+			Interval: Discrete 0.033s (30.000 fps)
 `;
 
 const CONTROLS = `
@@ -55,7 +67,7 @@ function sysfs(devices: { socket: string; facts: Record<string, string>; nodes: 
   return list;
 }
 
-test("modes carry the program's names, and a size without rates is one too", () => {
+test("modes carry the program's names; a size without rates is one too, a format that nobody can open is none", () => {
   expect(parseV4l2Formats(FORMATS).map((f) => `${f.width}x${f.height}@${f.frameRate} ${f.type}`)).toEqual([
     "1920x1080@30 MJPG",
     "1920x1080@15 MJPG",
@@ -65,19 +77,37 @@ test("modes carry the program's names, and a size without rates is one too", () 
   ]);
 });
 
-test("cameras are named by their maker and told apart by their socket; metadata nodes are left out", () => {
+test("cameras are named by their maker and told apart by their socket; nodes without pictures are left out", () => {
   const facts = { idVendor: "a168", idProduct: "0990", product: "Dino-Lite Premier" };
   const folder = sysfs([
     { socket: "1-2", facts, nodes: ["video10", "video11"] },
     { socket: "1-4", facts, nodes: ["video2"] },
+    { socket: "codec", facts: {}, nodes: ["video20"] },
+    { socket: "pipeline", facts: {}, nodes: ["video21"] },
   ]);
-  const backend = v4l2Backend(folder, (_program, args) =>
-    args.includes("/dev/video11") ? "ioctl: VIDIOC_ENUM_FMT\n\tType: Video Capture\n" : FORMATS,
-  );
+  const others: Record<string, string> = {
+    "/dev/video11": INFO.replace("0x04200001", "0x04a00000").concat("ioctl: VIDIOC_ENUM_FMT\n"),
+    "/dev/video20": FORMATS.replace("0x04200001", "0x04204000"),
+    "/dev/video21": FORMATS.replace("0x04200001", "0x24200001"),
+  };
+  const backend = v4l2Backend(folder, (_program, args) => others[args[1]!] ?? FORMATS);
   expect(backend.scan().map(({ name, uniqueId }) => [name, uniqueId])).toEqual([
     ["Dino-Lite Premier", "usb#vid_a168&pid_0990#1-4:1.0"],
     ["Dino-Lite Premier", "usb#vid_a168&pid_0990#1-2:1.0"],
   ]);
+});
+
+test("a camera is not opened under a number that another one has taken over", () => {
+  const folder = sysfs([
+    { socket: "1-2", facts: { idVendor: "a168", idProduct: "0990" }, nodes: ["video0"] },
+    { socket: "1-4", facts: { idVendor: "0c45", idProduct: "62c1" }, nodes: ["video2"] },
+  ]);
+  const [camera] = v4l2Backend(folder, () => FORMATS).scan();
+  expect(camera!.output(0, true)).toMatchObject({ width: 1920, height: 1080, stream: "mjpeg" });
+  rmSync(join(folder, "video0"), { recursive: true });
+  expect(camera!.output(0, true)).toBe(-19);
+  renameSync(join(folder, "video2"), join(folder, "video0"));
+  expect(camera!.output(0, true)).toBe(-19);
 });
 
 test("a computer without any camera has an empty list; one that cannot be asked says why", () => {
@@ -105,4 +135,14 @@ test("image controls: the automatic switch belongs to its value", () => {
     "--set-ctrl white_balance_temperature=5000",
     "--set-ctrl white_balance_automatic=1",
   ]);
+});
+
+test("image controls: a camera that hangs is asked once, not for every property", () => {
+  const run = vi.fn(() => {
+    throw new Error("v4l2-ctl could not be asked: ETIMEDOUT");
+  });
+  const controls = v4l2Controls("/dev/video0", run);
+  expect(() => controls.range(0)).toThrow("ETIMEDOUT");
+  expect(controls.range(1).result).toBe(-9);
+  expect(run).toHaveBeenCalledOnce();
 });

@@ -1,12 +1,12 @@
 import { readdirSync, readFileSync, realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import type { DeviceFormat } from "../api.ts";
+import { type DeviceFormat, RESULT_NO_DEVICE } from "../api.ts";
 import type { Backend, CameraDevice } from "../backend.ts";
 import { ffmpegOutput, streamOf } from "./ffmpeg.ts";
 import { type Ask, ask, findProgram } from "./programs.ts";
 import { v4l2Controls } from "./v4l2-controls.ts";
 
-/** Four-character codes of the kernel: the name that the program knows, and ffmpeg's. */
+/** The kernel's four-character codes that ffmpeg can open: the name that the program knows, and ffmpeg's. */
 const TYPES: Record<string, { type: string; input: string }> = {
   YUYV: { type: "YUY2", input: "yuyv422" },
   UYVY: { type: "UYVY", input: "uyvy422" },
@@ -17,8 +17,13 @@ const TYPES: Record<string, { type: string; input: string }> = {
   RGB3: { type: "RGB24", input: "rgb24" },
   BGR3: { type: "RGB24", input: "bgr24" },
   GREY: { type: "GREY", input: "gray" },
+  Y16: { type: "Y16", input: "gray16le" },
   H264: { type: "H264", input: "h264" },
 };
+
+/** What a node says that it can do: hand out pictures, and do so only behind a pipeline that somebody has set up. */
+const VIDEO_CAPTURE = 0x1;
+const NEEDS_PIPELINE = 0x20000000;
 
 interface V4l2Format extends DeviceFormat {
   input: string;
@@ -56,11 +61,13 @@ class V4l2Device implements CameraDevice {
   readonly name: string;
   readonly type = "";
   readonly controls;
+  readonly #folder: string;
   readonly #path: string;
   readonly #formats: V4l2Format[] = [];
   readonly #failure: unknown;
 
   constructor(folder: string, run: Ask) {
+    this.#folder = folder;
     this.#path = `/dev/${basename(folder)}`;
     const usb = usbFacts(folder);
     this.uniqueId = usb?.id ?? this.#path;
@@ -68,13 +75,13 @@ class V4l2Device implements CameraDevice {
     this.name = usb?.product || readText(join(folder, "name"));
     this.controls = v4l2Controls(this.#path, run);
     try {
-      this.#formats = parseV4l2Formats(run("v4l2-ctl", ["-d", this.#path, "--list-formats-ext"]));
+      this.#formats = parseV4l2Formats(run("v4l2-ctl", ["-d", this.#path, "--info", "--list-formats-ext"]));
     } catch (error) {
       this.#failure = error;
     }
   }
 
-  /** A camera brings a second node for its metadata, and codecs have nodes too: neither has a picture. */
+  /** A camera brings a second node for its metadata, and codecs have nodes too: neither counts. */
   get isCamera(): boolean {
     return this.#formats.length > 0 || this.#failure !== undefined;
   }
@@ -85,6 +92,8 @@ class V4l2Device implements CameraDevice {
   }
 
   output(formatIndex: number) {
+    // Since the scan, the kernel may have given this number to another camera, whose pictures have another scale.
+    if ((usbFacts(this.#folder)?.id ?? this.#path) !== this.uniqueId) return RESULT_NO_DEVICE;
     const format = this.#formats[formatIndex]!;
     const { width, height, frameRate, type, input } = format;
     return ffmpegOutput(
@@ -137,10 +146,12 @@ function readText(file: string): string {
   }
 }
 
-/** Reads the answer of `v4l2-ctl --list-formats-ext`. */
+/** Reads the answer of `v4l2-ctl --info --list-formats-ext`. */
 export function parseV4l2Formats(text: string): V4l2Format[] {
   // A node without pictures has this heading too, with nothing below it.
   if (!text.includes("VIDIOC_ENUM_FMT")) throw new Error(text.trim() || "v4l2-ctl gave no answer");
+  const abilities = Number(/Device Caps\s*: (0x[\da-f]+)/.exec(text)?.[1]);
+  if ((abilities & (VIDEO_CAPTURE | NEEDS_PIPELINE)) !== VIDEO_CAPTURE) return [];
   const formats: V4l2Format[] = [];
   let kind: { type: string; input: string } | undefined;
   let size: { width: number; height: number } | undefined;
@@ -158,7 +169,7 @@ export function parseV4l2Formats(text: string): V4l2Format[] {
     const rate = /Interval: .*?([\d.]+) fps\)/.exec(line);
     if (code || sides) finishSize();
     if (code) {
-      kind = TYPES[code] ?? { type: code, input: code.toLowerCase() };
+      kind = TYPES[code];
       size = undefined;
     } else if (sides) {
       size = { width: Number(sides[1]), height: Number(sides[2]) };

@@ -81,7 +81,7 @@ export class OpenCamera {
    * that lay under the microscope a while ago.
    */
   isCurrent(frames = this.frames): boolean {
-    return frames.ageMs <= Math.max(1000, 3000 / (this.frameRate || 30));
+    return !this.lost && frames.ageMs <= Math.max(1000, 3000 / (this.frameRate || 30));
   }
 
   get reason(): string {

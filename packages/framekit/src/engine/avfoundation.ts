@@ -1,4 +1,4 @@
-import type { DeviceFormat } from "../api.ts";
+import { type DeviceFormat, RESULT_NO_DEVICE } from "../api.ts";
 import type { Backend, CameraDevice } from "../backend.ts";
 import { ffmpegOutput, streamOf } from "./ffmpeg.ts";
 import { type Ask, ask, findProgram } from "./programs.ts";
@@ -11,9 +11,7 @@ export function avFoundationBackend(run: Ask = ask): Backend {
     authorized: true,
     decodesJpeg: true,
     scan() {
-      const names = parseAvFoundationDevices(
-        run("ffmpeg", ["-hide_banner", "-f", "avfoundation", "-list_devices", "true", "-i", ""]),
-      );
+      const names = list(run);
       const ids = parseCameraProfile(run("system_profiler", ["SPCameraDataType", "-json"]));
       return names.map(({ index, name }) => {
         // Namesakes come in the same order in both lists.
@@ -23,6 +21,12 @@ export function avFoundationBackend(run: Ask = ask): Backend {
       });
     },
   };
+}
+
+function list(run: Ask) {
+  return parseAvFoundationDevices(
+    run("ffmpeg", ["-hide_banner", "-f", "avfoundation", "-list_devices", "true", "-i", ""]),
+  );
 }
 
 function avFoundationDevice(
@@ -46,6 +50,9 @@ function avFoundationDevice(
     type: "",
     formats,
     output(formatIndex, nativeOutput) {
+      // The numbers move up when a camera is unplugged, and another camera's pictures have another scale.
+      if (!list(run).some((camera) => camera.index === index && camera.name === name))
+        return RESULT_NO_DEVICE;
       const format = formats()[formatIndex]!;
       const { width, height, frameRate, type } = format;
       const input = [

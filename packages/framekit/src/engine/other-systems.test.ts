@@ -52,10 +52,11 @@ test("Windows: a camera keeps its device path, and its JPEG mode is opened as su
   expect(cameras[0]!.output(1, false)).toMatchObject({ stream: "bgra", width: 640 });
 });
 
-test("macOS: names are joined with the system's ids, and screens are left out", () => {
+test("macOS: names are joined with the system's ids, screens are left out, and a number keeps to its camera", () => {
+  let devices = AVF_DEVICES;
   const backend = avFoundationBackend((program, args) => {
     if (program === "system_profiler") return PROFILE;
-    return args.includes("-list_devices") ? AVF_DEVICES : AVF_MODES;
+    return args.includes("-list_devices") ? devices : AVF_MODES;
   });
   const cameras = backend.scan();
   expect(cameras.map(({ name, uniqueId }) => [name, uniqueId])).toEqual([
@@ -66,4 +67,7 @@ test("macOS: names are joined with the system's ids, and screens are left out", 
     { width: 1280, height: 720, frameRate: 30, type: "NV12" },
     { width: 1920, height: 1080, frameRate: 29.97, type: "NV12" },
   ]);
+  expect(cameras[1]!.output(1, true)).toMatchObject({ width: 1920, stream: "nv12" });
+  devices = AVF_DEVICES.replace("[1] USB Microscope", "[1] Another Camera");
+  expect(cameras[1]!.output(1, true)).toBe(-19);
 });

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { FrameStore } from "./frame-store.ts";
 
 function put(store: FrameStore, value: number) {
@@ -47,4 +47,13 @@ test("a destination that is too small is left alone", () => {
   const small = new Uint8Array(5);
   expect(store.read(1, small)).toBeUndefined();
   expect(small).toEqual(new Uint8Array(5));
+});
+
+test("a frame from before the computer slept is old, although the steady clock stood still", () => {
+  const store = FrameStore.allocate(2, 6);
+  put(store, 1);
+  expect(store.ageMs).toBeLessThan(1000);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(store.ageMs).toBeGreaterThan(3_000_000);
 });

@@ -1,7 +1,10 @@
 import type { PixelFormat } from "../api.ts";
 
-/** Now, as a capture time: the wall clock of the program's start, moved on by a clock that nobody corrects. */
-export const captureTimeMs = () => performance.timeOrigin + performance.now();
+/** Each capture has a thread of its own and with it a new origin: the steady clock stands still while a computer sleeps. */
+const origin = Date.now() - performance.now();
+
+/** Now, as a capture time: the wall clock of the thread's start, moved on by a clock that nobody corrects. */
+export const captureTimeMs = () => origin + performance.now();
 
 export interface FrameDescription {
   width: number;
@@ -26,8 +29,9 @@ const FRAME_BYTES = 1;
 const NEWEST = 2;
 const DROPPED = 3;
 const FAILURE = 4;
-/** A Float64, and therefore on an even word. */
+/** The newest frame's arrival on both clocks. Float64s, and therefore on even words. */
 const ARRIVAL = 6;
+const ARRIVAL_DATE = 8;
 const HEAD_WORDS = 16;
 
 // Words of each slot's description; the capture time is a Float64 and therefore starts on an even word.
@@ -88,11 +92,12 @@ export class FrameStore {
   }
 
   /**
-   * How long ago the newest frame arrived. Measured on the clock that all threads share and nobody can set, unlike
-   * the capture times.
+   * How long ago the newest frame arrived: on the clock that nobody can set, or on the one that goes on while the
+   * computer sleeps, whichever says more.
    */
   get ageMs(): number {
-    return this.newest === 0 ? Number.POSITIVE_INFINITY : monotonicMs() - this.#times[ARRIVAL / 2]!;
+    if (this.newest === 0) return Number.POSITIVE_INFINITY;
+    return Math.max(monotonicMs() - this.#times[ARRIVAL / 2]!, Date.now() - this.#times[ARRIVAL_DATE / 2]!);
   }
 
   /** Frames that the camera lost or that failed on the way. */
@@ -122,6 +127,7 @@ export class FrameStore {
     this.#words[head + LENGTH] = length;
     this.#times[(head + TIMESTAMP) / 2] = frame.timestampMs;
     this.#times[ARRIVAL / 2] = monotonicMs();
+    this.#times[ARRIVAL_DATE / 2] = Date.now();
     Atomics.store(this.#words, head + SEQUENCE, sequence);
     Atomics.store(this.#words, NEWEST, sequence);
     Atomics.notify(this.#words, NEWEST);

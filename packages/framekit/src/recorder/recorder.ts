@@ -117,9 +117,10 @@ class Take {
 
 /** Makes the camera's recorder and the one for frames that the caller hands over; each holds one take at a time. */
 export const openRecorder: OpenRecorder = (openFrames, fail) => {
-  let installed = false;
+  let installed: boolean | undefined;
+  // Asked every second by those who show it, and answered by a program that the main thread waits for.
   const available = () => {
-    installed ||= encoderInstalled();
+    installed ??= encoderInstalled();
     return installed;
   };
 

@@ -1,15 +1,20 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { claimInstance } from "./instance.ts";
 
-const root = mkdtempSync(join(tmpdir(), "instance-"));
+const own = { commandLine: ["again"], workingFolder: "/" };
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "instance-"));
+});
 afterEach(() => rmSync(root, { recursive: true }));
 
 test("a folder with a long name has one instance at a time, and keeps nothing of it", async () => {
   const folder = join(root, "x".repeat(60), "y".repeat(60));
-  const own = { commandLine: ["again"], workingFolder: "/" };
   const second = vi.fn();
   for (const _ of ["first run", "next run"]) {
     const release = await claimInstance(folder, own, second);
@@ -19,3 +24,24 @@ test("a folder with a long name has one instance at a time, and keeps nothing of
   expect(second.mock.calls).toEqual([[own], [own]]);
   expect(readdirSync(root, { recursive: true })).toHaveLength(2);
 });
+
+test("after a crash, a double click still starts one instance", async () => {
+  await leaveSocket(join(root, "instance.sock"));
+  const claims = await Promise.all(Array.from({ length: 5 }, () => claimInstance(root, own, () => {})));
+  const holders = claims.filter((release) => release !== null);
+  for (const release of holders) release();
+  expect(holders).toHaveLength(1);
+});
+
+test("a lock that nobody can take is a failure, not an endless wait", async () => {
+  mkdirSync(join(root, "instance.sock"));
+  await expect(claimInstance(root, own, () => {})).rejects.toThrow();
+});
+
+/** What a killed program leaves: a socket file behind which nobody listens. */
+async function leaveSocket(path: string): Promise<void> {
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(`${path}.old`, resolve));
+  linkSync(`${path}.old`, path);
+  await new Promise((resolve) => server.close(resolve));
+}

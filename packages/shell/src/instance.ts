@@ -1,6 +1,6 @@
 // One instance per user-data folder: the first listens on a local socket, later ones hand it their command line.
 import { createHash } from "node:crypto";
-import { mkdirSync, openSync, unlinkSync } from "node:fs";
+import { mkdirSync, openSync, rmSync, statSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 
@@ -10,6 +10,9 @@ export interface Handover {
 }
 
 const MAX_HANDOVER_BYTES = 1024 * 1024;
+const PATIENCE_MS = 10_000;
+/** How it looks when the other instance has ended or is just ending. */
+const ENDED = ["ECONNREFUSED", "ECONNRESET", "ENOENT", "EPIPE"];
 
 function socketPath(userData: string): string {
   // The system cuts a socket's address off after a hundred letters, without a word; an open folder has a short one.
@@ -72,19 +75,31 @@ function listen(path: string, onSecond: (handover: Handover) => void): Promise<S
 
 /** False when nobody listens any more: the socket file was left by an instance that was killed. */
 function handOver(path: string, handover: Handover): Promise<boolean> {
-  return new Promise((resolve) => {
+  const tried = fileMark(path);
+  return new Promise((resolve, reject) => {
     const socket = connect(path, () => socket.end(JSON.stringify(handover)));
     socket.resume();
+    socket.setTimeout(PATIENCE_MS, () =>
+      socket.destroy(
+        new Error("The program runs already, but it does not answer. Please end it and try again."),
+      ),
+    );
     socket.once("end", () => resolve(true));
     socket.once("error", (error: NodeJS.ErrnoException) => {
-      if (error.code === "ECONNREFUSED") {
-        try {
-          unlinkSync(path);
-        } catch {
-          // Another starter was faster.
-        }
+      if (!ENDED.includes(error.code ?? "")) reject(error);
+      try {
+        // Another starter may have been faster, and the file is then its lock.
+        if (error.code === "ECONNREFUSED" && fileMark(path) === tried) rmSync(path, { force: true });
+        resolve(false);
+      } catch (failure) {
+        reject(failure);
       }
-      resolve(false);
     });
   });
+}
+
+/** Tells a file from a later one of the same name. */
+function fileMark(path: string): string {
+  const found = statSync(path, { throwIfNoEntry: false });
+  return found ? `${found.ino} ${found.ctimeMs}` : "";
 }

@@ -68,6 +68,7 @@ test("a second start hands its command line over, and quitting leaves nothing be
   first.child.kill("SIGTERM");
   expect(await once(first.child, "exit")).toEqual([0, null]);
   expect(await browsers()).toEqual([]);
+  expect(await readdir(join(home, ".config"))).toEqual(["vistrel"]);
   expect(await readdir(join(home, ".config/vistrel"))).toEqual(["browser"]);
   expect(
     (await readdir(join(home, ".config/vistrel/browser"))).filter((name) => name.startsWith("Singleton")),

@@ -3,6 +3,7 @@
 import { setTimeout } from "node:timers/promises";
 import { ProtocolError, type ProtocolSession } from "./connection.ts";
 import { type BrowserOptions, BrowserProcess } from "./process.ts";
+import { prepareProfile } from "./profile.ts";
 
 export interface OpenedPage {
   session: ProtocolSession;
@@ -29,6 +30,7 @@ export interface HostEvents {
 }
 
 const ATTEMPTS = 20;
+const STARTS = 2;
 const RETRY_MS = 25;
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
 
@@ -75,9 +77,11 @@ export class BrowserHost {
     const arrived = new Promise<Omit<OpenedPage, "onGround">>((resolve) => {
       this.#awaited = resolve;
     });
+    let failedStarts = 0;
     for (let attempt = 1; ; attempt++) {
       // Some systems keep a browser without windows running, where it can open none that looks like a program's.
       if (this.#pages.size === 0) await this.#process?.stop();
+      if (!this.#process) await prepareProfile(this.#options.profile);
       // Else a program that quits while it opens a window would start another browser.
       if (this.#stopped) throw new Error("The program is ending");
       const running = this.#process;
@@ -90,9 +94,11 @@ export class BrowserHost {
       } catch (error) {
         // The page that should open the window was just being replaced, or it was the last one and closed.
         if (!(error instanceof ProtocolError) || attempt === ATTEMPTS) throw error;
-        await setTimeout(RETRY_MS);
       }
-      if (attempt === ATTEMPTS) throw new Error("The browser ended before its window was open");
+      await setTimeout(RETRY_MS);
+      if (!running && ++failedStarts === STARTS) {
+        throw new Error(`The browser ended before its window was open. ${process.lastWords}`.trim());
+      }
     }
   }
 

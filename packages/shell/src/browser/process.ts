@@ -1,10 +1,10 @@
 // One run of the installed browser, from its first window to its end.
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
 import { BrowserConnection } from "./connection.ts";
+import { removeLock } from "./profile.ts";
 
 export interface BrowserOptions {
   executable: string;
@@ -26,38 +26,6 @@ export interface FirstWindow {
 
 const STOP_PATIENCE_MS = 3000;
 
-// 1 allows, 2 denies without a question.
-const DENIED = [
-  "ar",
-  "automatic_downloads",
-  "clipboard",
-  "geolocation",
-  "hid_guard",
-  "idle_detection",
-  "local_fonts",
-  "media_stream_camera",
-  "media_stream_mic",
-  "midi_sysex",
-  "notifications",
-  "popups",
-  "sensors",
-  "serial_guard",
-  "usb_guard",
-  "vr",
-  "window_placement",
-];
-
-const FIRST_PREFERENCES = {
-  profile: {
-    // Embedded sites may not keep cookies otherwise, and the embedded web application signs in with one.
-    cookie_controls_mode: 0,
-    block_third_party_cookies: false,
-    default_content_setting_values: Object.fromEntries(DENIED.map((name) => [name, 2])),
-  },
-  credentials_enable_service: false,
-  translate: { enabled: false },
-};
-
 const SWITCHES = [
   "--no-first-run",
   "--no-default-browser-check",
@@ -69,7 +37,6 @@ const SWITCHES = [
   "--disable-domain-reliability",
   "--disable-client-side-phishing-detection",
   "--disable-extensions",
-  // It writes into the home folder of the user's own browser.
   "--disable-breakpad",
   "--disable-crash-reporter",
   "--disable-search-engine-choice-screen",
@@ -83,26 +50,15 @@ const SWITCHES = [
   "--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,Translate,MediaRouter",
 ];
 
-function prepareProfile(profile: string): void {
-  const preferences = join(profile, "Default", "Preferences");
-  if (!existsSync(preferences)) {
-    mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
-    writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES));
-  }
-  // The program's own lock says that no other instance is alive: these were left by a browser that was killed.
-  for (const name of ["SingletonLock", "SingletonCookie", "SingletonSocket"]) {
-    rmSync(join(profile, name), { force: true });
-  }
-}
-
 export class BrowserProcess {
   readonly connection: BrowserConnection;
   readonly #child: ChildProcess;
   /** Resolves when the process has ended, however it did. */
   readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
+  /** Why it gave up, as far as it has said so. */
+  lastWords = "";
 
   constructor(options: BrowserOptions, first: FirstWindow, onGpuGone: (exitCode: number) => void) {
-    prepareProfile(options.profile);
     const switches = [
       ...SWITCHES,
       `--user-data-dir=${options.profile}`,
@@ -122,15 +78,21 @@ export class BrowserProcess {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // Ctrl+C in a terminal is for the program, which then ends the browser in its own order.
       detached: process.platform !== "win32",
+      // Its crash reports would go to the home folder of the user's own browser otherwise.
+      env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, "Crash Reports") },
     });
     this.ended = new Promise((resolve) => {
-      this.#child.once("exit", (code, signal) => resolve({ code, signal }));
+      this.#child.once("exit", (code, signal) => {
+        removeLock(options.profile);
+        resolve({ code, signal });
+      });
       this.#child.once("error", () => resolve({ code: null, signal: null }));
     });
     createInterface(this.#child.stderr!).on("line", (line) => {
       // The protocol has no word for it, and the browser starts another one by itself.
       const code = /GPU process exited unexpectedly: exit_code=(\d+)/.exec(line)?.[1];
       if (code) onGpuGone(Number(code));
+      this.lastWords = /:FATAL:[^ ]+ (.+)/.exec(line)?.[1] ?? this.lastWords;
     });
     this.connection = new BrowserConnection(
       this.#child.stdio[3] as Writable,

@@ -1,0 +1,68 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { BrowserHost } from "./host.ts";
+import { prepareProfile } from "./profile.ts";
+
+let root: string;
+let profile: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "profile-"));
+  profile = join(root, "browser");
+  mkdirSync(join(profile, "Default"), { recursive: true });
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+test("a profile is free when the browser of a killed program has ended, and nothing of its lock stays", async () => {
+  const lock = join(root, "org.chromium.Chromium.abc");
+  mkdirSync(lock);
+  symlinkSync("123", join(lock, "SingletonCookie"));
+  symlinkSync(join(lock, "SingletonSocket"), join(profile, "SingletonSocket"));
+  const dying = createServer().listen(join(lock, "SingletonSocket"));
+  let ended = false;
+  const prepared = prepareProfile(profile).then(() => expect(ended).toBe(true));
+  await setTimeout(200);
+  ended = true;
+  dying.close();
+  await prepared;
+  expect(existsSync(lock)).toBe(false);
+  expect(readdirSync(profile)).toEqual(["Default"]);
+});
+
+test("what the program wishes reaches an old profile too, and the browser keeps the rest", async () => {
+  const file = join(profile, "Default", "Preferences");
+  writeFileSync(file, JSON.stringify({ profile: { name: "Own", cookie_controls_mode: 1 }, zoom: [1] }));
+  await prepareProfile(profile);
+  const { profile: settings, zoom } = JSON.parse(readFileSync(file, "utf8"));
+  expect(settings).toMatchObject({
+    name: "Own",
+    cookie_controls_mode: 0,
+    default_content_setting_values: { geolocation: 2 },
+  });
+  expect(zoom).toEqual([1]);
+});
+
+test("a browser that cannot start says why, and is not tried for ever", async () => {
+  const executable = join(root, "chromium");
+  const script = `#!/bin/sh\necho start >> ${root}/starts\necho "[1:1:0101/1:FATAL:zygote.cc(1)] No usable sandbox!" >&2\nexit 1\n`;
+  writeFileSync(executable, script, { mode: 0o755 });
+  const host = new BrowserHost(
+    { executable, profile, headless: true, devToolsPort: null, isolated: [], windowClass: "Test" },
+    { started() {}, ended() {}, gpuGone() {}, pageCrashed() {} },
+  );
+  const opened = host.openPage({ width: 1, height: 1, ground: "data:,", hidden: false });
+  await expect(opened).rejects.toThrow("No usable sandbox!");
+  expect(readFileSync(join(root, "starts"), "utf8")).toBe("start\nstart\n");
+});

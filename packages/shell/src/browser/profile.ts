@@ -1,0 +1,117 @@
+// The browser's profile folder: what the program wishes of a browser, and the lock that a killed one leaves.
+import { mkdirSync, readFileSync, readlinkSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
+import { connect } from "node:net";
+import { dirname, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+
+type Preferences = { [name: string]: unknown };
+
+// 1 allows, 2 denies without a question.
+const DENIED = [
+  "ar",
+  "automatic_downloads",
+  "clipboard",
+  "geolocation",
+  "hid_guard",
+  "idle_detection",
+  "local_fonts",
+  "media_stream_camera",
+  "media_stream_mic",
+  "midi_sysex",
+  "notifications",
+  "popups",
+  "sensors",
+  "serial_guard",
+  "usb_guard",
+  "vr",
+  "window_placement",
+];
+
+const WISHES: Preferences = {
+  profile: {
+    // Embedded sites may not keep cookies otherwise, and the embedded web application signs in with one.
+    cookie_controls_mode: 0,
+    block_third_party_cookies: false,
+    default_content_setting_values: Object.fromEntries(DENIED.map((name) => [name, 2])),
+  },
+  credentials_enable_service: false,
+  translate: { enabled: false },
+};
+
+const PATIENCE_MS = 3000;
+const RETRY_MS = 50;
+
+/** Two browsers would spoil a profile, so this waits for the one that a killed program has left to end. */
+export async function prepareProfile(profile: string): Promise<void> {
+  const end = Date.now() + PATIENCE_MS;
+  while (Date.now() < end && (await answers(lockSocket(profile)))) await setTimeout(RETRY_MS);
+  removeLock(profile);
+  writeWishes(join(profile, "Default"));
+}
+
+/** For a browser that could not do it itself. A part of its lock lies among the temporary files. */
+export function removeLock(profile: string): void {
+  const socket = lockSocket(profile);
+  if (socket) {
+    const folder = dirname(socket);
+    for (const name of ["SingletonCookie", "SingletonSocket"]) rmSync(join(folder, name), { force: true });
+    try {
+      rmdirSync(folder);
+    } catch {
+      // It has gone already.
+    }
+  }
+  for (const name of ["SingletonLock", "SingletonCookie", "SingletonSocket"]) {
+    rmSync(join(profile, name), { force: true });
+  }
+}
+
+function lockSocket(profile: string): string | null {
+  try {
+    return readlinkSync(join(profile, "SingletonSocket"));
+  } catch {
+    return null;
+  }
+}
+
+function answers(socketPath: string | null): Promise<boolean> {
+  if (!socketPath) return Promise.resolve(false);
+  return new Promise((resolve) => {
+    const socket = connect(socketPath, () => {
+      socket.destroy();
+      resolve(true);
+    });
+    socket.once("error", () => resolve(false));
+  });
+}
+
+/** Leaves the file alone when nothing changes: on a full disk, the program is to start all the same. */
+function writeWishes(folder: string): void {
+  const file = join(folder, "Preferences");
+  const present = readPreferences(file);
+  const wished = JSON.stringify(merge(present, WISHES));
+  if (wished === JSON.stringify(present)) return;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeFileSync(`${file}.new`, wished);
+  renameSync(`${file}.new`, file);
+}
+
+function readPreferences(file: string): Preferences {
+  try {
+    return asRecord(JSON.parse(readFileSync(file, "utf8")));
+  } catch {
+    // A new profile, or a file that the browser would not understand either.
+    return {};
+  }
+}
+
+function merge(present: Preferences, wishes: Preferences): Preferences {
+  const merged = { ...present };
+  for (const [name, wish] of Object.entries(wishes)) {
+    merged[name] = typeof wish === "object" ? merge(asRecord(present[name]), asRecord(wish)) : wish;
+  }
+  return merged;
+}
+
+const asRecord = (value: unknown) =>
+  (typeof value === "object" && value !== null ? value : {}) as Preferences;

@@ -51,8 +51,10 @@ function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
     output(formatIndex, nativeOutput) {
       const format = formats()[formatIndex]!;
       const { width, height, frameRate, type, selection } = format;
+      // What waits for a slow computer is an old picture: at most eight raw frames, or as many JPEGs as fit into one.
+      const waitingBytes = width * height * 2 * (selection[0] === "-vcodec" ? 1 : 8);
       const input = [
-        ...["-f", "dshow", "-rtbufsize", "256M", ...selection],
+        ...["-f", "dshow", "-rtbufsize", String(waitingBytes), ...selection],
         ...["-video_size", `${width}x${height}`, "-framerate", String(frameRate), "-i", `video=${path}`],
       ];
       return ffmpegOutput({ input }, format, nativeOutput ? streamOf(type) : "bgra");
@@ -62,7 +64,7 @@ function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
 
 /** Reads ffmpeg's list of devices, in which each name is followed by the path that tells namesakes apart. */
 export function parseDirectShowDevices(text: string): { name: string; path: string }[] {
-  const devices = text.matchAll(/"([^"\n]*)" \(video\)\s*\n[^\n]*Alternative name "([^"\n]+)"/g);
+  const devices = text.matchAll(/"(.*)" \(video\)\s*\n[^\n]*Alternative name "([^"\n]+)"/g);
   return Array.from(devices, ([, name, path]) => ({ name: name!, path: path! }));
 }
 

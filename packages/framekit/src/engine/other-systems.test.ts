@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { avFoundationBackend } from "./avfoundation.ts";
 import { directShowBackend } from "./directshow.ts";
 
-const DSHOW_DEVICES = String.raw`[dshow @ 000001e5f7a1c340] "USB2.0 Camera" (video)
+const DSHOW_DEVICES = String.raw`[dshow @ 000001e5f7a1c340] "USB2.0 7" Camera" (video)
 [dshow @ 000001e5f7a1c340]   Alternative name "@device_pnp_\\?\usb#vid_a168&pid_09a9&mi_00#7&1b3e#{65e8773d}\global"
 [dshow @ 000001e5f7a1c340] "Microphone (USB2.0 Camera)" (audio)
 [dshow @ 000001e5f7a1c340]   Alternative name "@device_cm_{33D9A762}\wave_{1F2E}"
@@ -40,7 +40,7 @@ test("Windows: a camera keeps its device path, and its JPEG mode is opened as su
     args.includes("-list_devices") ? DSHOW_DEVICES : DSHOW_OPTIONS,
   );
   const cameras = backend.scan();
-  expect(cameras.map(({ name }) => name)).toEqual(["USB2.0 Camera"]);
+  expect(cameras.map(({ name }) => name)).toEqual(['USB2.0 7" Camera']);
   expect(cameras[0]!.uniqueId).toContain("usb#vid_a168&pid_09a9");
   expect(cameras[0]!.formats().map((f) => `${f.width}x${f.height}@${f.frameRate} ${f.type}`)).toEqual([
     "1920x1080@30 MJPG",

@@ -65,7 +65,7 @@ function avFoundationDevice(
 }
 
 /** Reads ffmpeg's list of devices; captured screens are no cameras. */
-export function parseAvFoundationDevices(text: string): { index: number; name: string }[] {
+function parseAvFoundationDevices(text: string): { index: number; name: string }[] {
   const video = text.split("video devices:")[1]?.split("audio devices:")[0] ?? "";
   return Array.from(video.matchAll(/\] \[(\d+)\] (.+)/g), ([, index, name]) => ({
     index: Number(index),
@@ -74,7 +74,7 @@ export function parseAvFoundationDevices(text: string): { index: number; name: s
 }
 
 /** The system converts to NV12 whatever the sensor sends, so every size is offered in it. */
-export function parseAvFoundationFormats(text: string): DeviceFormat[] {
+function parseAvFoundationFormats(text: string): DeviceFormat[] {
   const formats = new Map<string, DeviceFormat>();
   for (const [mode, width, height, rate] of text.matchAll(/(\d+)x(\d+)@\[[\d.]+ ([\d.]+)\]fps/g)) {
     const frameRate = Math.round(Number(rate) * 100) / 100;
@@ -83,7 +83,7 @@ export function parseAvFoundationFormats(text: string): DeviceFormat[] {
   return [...formats.values()];
 }
 
-export function parseCameraProfile(text: string): { name: string; id: string; model: string }[] {
+function parseCameraProfile(text: string): { name: string; id: string; model: string }[] {
   const { SPCameraDataType: cameras = [] } = JSON.parse(text) as {
     SPCameraDataType?: Record<string, string>[];
   };

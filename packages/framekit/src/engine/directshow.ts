@@ -63,13 +63,13 @@ function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
 }
 
 /** Reads ffmpeg's list of devices, in which each name is followed by the path that tells namesakes apart. */
-export function parseDirectShowDevices(text: string): { name: string; path: string }[] {
+function parseDirectShowDevices(text: string): { name: string; path: string }[] {
   const devices = text.matchAll(/"(.*)" \(video\)\s*\n[^\n]*Alternative name "([^"\n]+)"/g);
   return Array.from(devices, ([, name, path]) => ({ name: name!, path: path! }));
 }
 
 /** Reads ffmpeg's list of options; a mode that it names twice, with and without its colours, counts once. */
-export function parseDirectShowFormats(text: string): DirectShowFormat[] {
+function parseDirectShowFormats(text: string): DirectShowFormat[] {
   const formats = new Map<string, DirectShowFormat>();
   const lines = text.matchAll(
     /(pixel_format|vcodec)=(\S+)\s+min s=\S+ fps=\S+ max s=(\d+)x(\d+) fps=([\d.]+)/g,

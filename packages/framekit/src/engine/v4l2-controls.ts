@@ -2,7 +2,7 @@ import { RESULT_IO, RESULT_NOT_SUPPORTED } from "../api.ts";
 import type { ImageControls } from "../backend.ts";
 import type { Ask } from "./programs.ts";
 
-export interface V4l2Control {
+interface V4l2Control {
   name: string;
   min: number;
   max: number;
@@ -87,7 +87,7 @@ export function v4l2Controls(path: string, run: Ask): ImageControls {
 }
 
 /** Reads the answer of `v4l2-ctl --list-ctrls`. */
-export function parseV4l2Controls(text: string): Map<string, V4l2Control> {
+function parseV4l2Controls(text: string): Map<string, V4l2Control> {
   const controls = new Map<string, V4l2Control>();
   for (const line of text.split("\n")) {
     const [, name, facts] = /^\s*(\w+) 0x[0-9a-f]+ \(\w+\)\s*: (.*)$/.exec(line) ?? [];

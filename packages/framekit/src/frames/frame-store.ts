@@ -130,7 +130,6 @@ export class FrameStore {
     this.#times[ARRIVAL_DATE / 2] = Date.now();
     Atomics.store(this.#words, head + SEQUENCE, sequence);
     Atomics.store(this.#words, NEWEST, sequence);
-    Atomics.notify(this.#words, NEWEST);
   }
 
   /** Writer: a frame was lost. `failure` is its negative code. */
@@ -167,14 +166,6 @@ export class FrameStore {
       data: this.#bytes[slot]!.subarray(0, this.#words[head + LENGTH]),
     });
     return Atomics.load(this.#words, head + SEQUENCE) === sequence ? result : undefined;
-  }
-
-  /** In a worker: sleeps until there is a frame after `sequence`. False when the time ran out first. */
-  waitAfter(sequence: number, timeoutMs: number): boolean {
-    const newest = this.newest;
-    if (newest > sequence) return true;
-    Atomics.wait(this.#words, NEWEST, newest, timeoutMs);
-    return this.newest > sequence;
   }
 
   #slotOf(sequence: number): number {

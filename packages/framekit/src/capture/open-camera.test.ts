@@ -54,13 +54,16 @@ test("a process that is killed is a lost camera", async () => {
   expect(camera.lost).toBeLessThan(0);
 });
 
-test("a device that cannot be opened refuses with the reason", async () => {
+test.each([
+  ["a device that is not there", [], /^\/dev\/video-none: No such file or directory$/],
+  ["a missing program", ["env", "no-such-program"], /^env: .no-such-program.: No such file or directory$/],
+])("%s refuses with the reason", async (_what, launcher, reason) => {
   const input = ["-f", "v4l2", "-i", "/dev/video-none"];
   const mode = { width: 320, height: 240, frameRate: 30, type: "YUY2" };
-  const camera = OpenCamera.start(ffmpegOutput({ input }, mode, "yuy2"));
+  const camera = OpenCamera.start(ffmpegOutput({ input, launcher }, mode, "yuy2"));
   cameras.push(camera);
   await expect.poll(() => camera.lost, { timeout: 10_000 }).toBe(-19);
-  expect(camera.reason).toContain("/dev/video-none");
+  expect(camera.reason).toMatch(reason);
 });
 
 /** One JPEG of a single colour. */

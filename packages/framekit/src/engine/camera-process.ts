@@ -80,6 +80,8 @@ function failureCode(log: string): number {
   return RESULT_IO;
 }
 
+/** Of ffmpeg only its errors; whatever else writes here, such as a system without ffmpeg, has a reason to. */
 function lastError(log: string): string {
-  return log.match(/(?<=\[(?:error|fatal)\] ).+/g)?.at(-1) ?? "The camera's process was ended";
+  const line = log.split("\n").findLast((text) => text.trim() && !/\[(info|warning)\] /.test(text)) ?? "";
+  return line.replace(/^.*\[(error|fatal)\] /, "");
 }

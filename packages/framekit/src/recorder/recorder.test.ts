@@ -197,6 +197,15 @@ test("a take whose encoder is killed ends by itself, and what was recorded so fa
   expect(decodedFrames()).toBe(framesWritten);
 });
 
+test("a disk that is full from the start is named as the reason", async () => {
+  const { recorder, send } = testCamera("yuy2");
+  expect(recorder.cameraRecordingStart!("/dev/full", WIDTH, HEIGHT, 30, 2_000_000)).toBe(0);
+  send([120, 110, 130, 140], 1000);
+  await expect.poll(() => recorder.cameraRecordingStatus!().recording, { timeout: 5000 }).toBe(false);
+  const error = "The video encoder stopped: No space left on device";
+  expect(recorder.cameraRecordingStatus!()).toMatchObject({ error, framesWritten: 0 });
+});
+
 test.each(["alone", "with its encoder"])(
   "a program killed %s in the middle of a take leaves a file that plays",
   async (how) => {

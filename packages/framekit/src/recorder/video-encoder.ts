@@ -56,8 +56,13 @@ export class VideoEncoder {
     this.#process.once("error", (error) => ended(`The video encoder could not be started: ${error.message}`));
     this.#process.once("close", (code, signal) => {
       if (code === 0) return ended("");
-      // The last line ends with the system's own words, such as "No space left on device".
-      const words = this.#log.trim().split(/\n|: /).at(-1);
+      // The system's own words, such as "No space left on device", end the last line that gives a reason.
+      const lines = this.#log.trim().split("\n");
+      const words =
+        lines
+          .findLast((line) => line.includes(": "))
+          ?.split(": ")
+          .at(-1) ?? lines.at(-1);
       ended(`The video encoder stopped: ${words || (signal ?? `code ${code}`)}`);
     });
   }

@@ -67,8 +67,8 @@ test.each([
 });
 
 /** One JPEG of a single colour. */
-function jpeg(colour: string): Buffer {
-  const source = ["-f", "lavfi", "-i", `color=${colour}:size=320x240`, "-frames:v", "1"];
+function jpeg(colour: string, size = "320x240"): Buffer {
+  const source = ["-f", "lavfi", "-i", `color=${colour}:size=${size}`, "-frames:v", "1"];
   return execFileSync("ffmpeg", ["-v", "error", ...source, "-c:v", "mjpeg", "-f", "mjpeg", "pipe:1"]);
 }
 
@@ -88,10 +88,20 @@ test("a JPEG that breaks off is left out: its rest would show an older picture",
   for (const sequence of [1, 2, 3, 4]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
 });
 
-test("a driver that sends another size than it was asked for is refused: the scale would be wrong", async () => {
-  const camera = openTestSource("color=red:size=320x256:rate=30");
+test("a picture of another size than the camera was asked for is left out: its scale would be wrong", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, "camera.mjpeg");
+  const [white, larger] = [jpeg("white"), jpeg("black", "640x480")];
+  writeFileSync(file, Buffer.concat([larger, larger, white, white, larger, white]));
+  const mode = { width: 320, height: 240, frameRate: 10, type: "MJPG" };
+  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "10", "-i", file], keepJpeg: true };
+  const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
+  cameras.push(camera);
   await expect.poll(() => camera.lost, { timeout: 10_000 }).toBeLessThan(0);
-  expect(camera.frames.newest).toBe(0);
+  expect([camera.frames.newest, camera.jpegs!.newest]).toEqual([3, 3]);
+  expect(camera.frames.dropped).toBeGreaterThan(0);
+  for (const sequence of [1, 2, 3]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
 });
 
 test("a picture with odd sides comes whole", async () => {

@@ -3,11 +3,12 @@ import { type PixelFormat, RESULT_BUSY, RESULT_IO, RESULT_NO_DEVICE } from "../a
 import type { CameraSignal } from "../capture/camera-signal.ts";
 import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
-import { jpegParts } from "./jpeg-parts.ts";
+import { readJpegSize } from "../jpeg/segments.ts";
+import { readPictures } from "./read-pictures.ts";
 
 const END_OF_JPEG = Buffer.of(0xff, 0xd9);
 
-/** A program that owns the device and writes raw frames, one after the other, to its standard output. */
+/** A program that owns the device and writes raw frames to its standard output, as `readPictures` takes them. */
 export interface CameraProcess {
   kind: "process";
   command: string;
@@ -31,33 +32,35 @@ export function runCameraProcess(
   });
   let stopped = false;
   let log = "";
-  let target = frames.claim();
-  let filled = 0;
   let timestampMs = 0;
 
+  const readFrames = readPictures(
+    (length) => {
+      // Raw frames carry no time. Their first bytes follow the exposure more closely than their last.
+      timestampMs = captureTimeMs();
+      if (length === dataSize) return frames.claim();
+      // A driver may choose another size than it was asked for. Its pictures would have a wrong scale.
+      frames.drop(RESULT_IO);
+      return undefined;
+    },
+    () => frames.publish({ width, height, pixelFormat, timestampMs }, dataSize),
+  );
   child.stdout!.on("data", (chunk: Buffer) => {
     signal.running();
-    for (let from = 0; from < chunk.length; ) {
-      // Raw frames carry no time. Their first bytes follow the exposure more closely than their last.
-      if (filled === 0) timestampMs = captureTimeMs();
-      const length = Math.min(chunk.length - from, dataSize - filled);
-      target.set(chunk.subarray(from, from + length), filled);
-      from += length;
-      filled += length;
-      if (filled < dataSize) continue;
-      frames.publish({ width, height, pixelFormat, timestampMs }, dataSize);
-      target = frames.claim();
-      filled = 0;
-    }
+    readFrames(chunk);
   });
   if (jpegs) {
-    const keep = (jpeg: Buffer) => {
-      // Without the mark of its end the picture broke off on the way.
-      if (jpeg.length > jpegs.frameBytes || !jpeg.includes(END_OF_JPEG)) return;
-      jpegs.claim().set(jpeg);
-      jpegs.publish({ width, height, pixelFormat, timestampMs: captureTimeMs() }, jpeg.length);
-    };
-    child.stdio[3]!.on("data", jpegParts(keep));
+    const readJpegs = readPictures(
+      (length) => (length <= jpegs.frameBytes ? jpegs.claim() : undefined),
+      (jpeg) => {
+        const size = readJpegSize(jpeg);
+        // Without the mark of its end the picture broke off on the way.
+        const isWhole = Buffer.from(jpeg.buffer, jpeg.byteOffset, jpeg.length).includes(END_OF_JPEG);
+        if (isWhole && size?.width === width && size.height === height)
+          jpegs.publish({ width, height, pixelFormat, timestampMs: captureTimeMs() }, jpeg.length);
+      },
+    );
+    child.stdio[3]!.on("data", readJpegs);
   }
   child.stderr!.setEncoding("utf8").on("data", (text: string) => {
     log = (log + text).slice(-4000);

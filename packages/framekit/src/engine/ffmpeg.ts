@@ -40,9 +40,6 @@ export function ffmpegOutput(
   // YUV shares its colours between neighbours, which an odd side leaves without one.
   const stream = width % 2 || height % 2 ? "bgra" : wanted;
   const converts = stream === "bgra" && type !== "MJPG" && usesBt709(width, height);
-  // Drivers may choose another size than they were asked for. Raw frames don't tell, and their scale would be wrong:
-  // a crop to nothing ends such a stream.
-  const sameSize = `crop='if(eq(iw,${width})*eq(ih,${height}),iw)':exact=1`;
   const args = [
     // The level in front of each line tells the reason of a failure from all the rest.
     ...["-hide_banner", "-nostdin", "-nostats", "-loglevel", "level+info"],
@@ -53,8 +50,9 @@ export function ffmpegOutput(
     ...["-threads", "1"],
     ...device.input,
     ...["-map", "0:v:0", "-fps_mode", "passthrough"],
-    ...["-vf", converts ? `${sameSize},scale=in_color_matrix=bt709` : sameSize],
-    ...["-pix_fmt", PIXEL_FORMATS[stream], "-f", "rawvideo", "pipe:1"],
+    ...(converts ? ["-vf", "scale=in_color_matrix=bt709"] : []),
+    // Each frame comes in its own size and says how long it is, so that one that doesn't fit spoils no other.
+    ...["-noautoscale", "-pix_fmt", PIXEL_FORMATS[stream], "-c:v", "rawvideo", "-f", "mpjpeg", "pipe:1"],
   ];
   const keepsJpeg = device.keepJpeg === true && stream === "mjpeg";
   if (keepsJpeg) args.push("-map", "0:v:0", "-c:v", "copy", "-bsf:v", "mjpeg2jpeg", "-f", "mpjpeg", "pipe:3");

@@ -128,7 +128,7 @@ export interface WindowOptions {
   bridge?: string;
   /** What the program's own pages may do without asking; everything else is denied, and so is every guest. */
   permissions?: "local-fonts"[];
-  /** A page that no window ever shows. */
+  /** A page that no window ever shows. It loads only while another window is open. */
   hidden?: boolean;
   /** Lets the page embed web sites in frames. Without it, it embeds only the program's own pages. */
   guests?: GuestOptions;

@@ -169,6 +169,21 @@ test("a page whose process dies can be loaded again", async () => {
   expect(await evaluate(window, "typeof main.invoke")).toBe("function");
 });
 
+test.each([
+  { state: "has crashed", expression: "", crash: true },
+  { state: "hangs", expression: "for (const end = Date.now() + 8000; Date.now() < end; );", crash: false },
+])("a window opens beside a page that $state", async ({ expression, crash }) => {
+  await using own = await startTestShell();
+  const first = await own.openPage();
+  const gone = once(first.contents, "gone");
+  if (crash) session(first).tell("Page.crash");
+  else session(first).tell("Runtime.evaluate", { expression });
+  if (crash) await gone;
+  const began = Date.now();
+  expect(await evaluate(await own.openPage(), "document.title")).toBe("Test");
+  expect(Date.now() - began).toBeLessThan(6000);
+});
+
 test("after the browser was killed, a window comes back or counts as closed", async () => {
   await using own = await startTestShell();
   const [recovered, given] = [await own.openPage(), await own.openPage()] as [ShellWindow, ShellWindow];
@@ -190,6 +205,8 @@ test("after the browser was killed, a window comes back or counts as closed", as
 
 test("a page without a window works, and the program's own page may read the fonts", async () => {
   await using own = await startTestShell();
+  const alone = own.shell.openWindow({ width: 900, height: 600, hidden: true });
+  await expect(alone.load(PAGE)).rejects.toThrow("open window");
   const window = own.shell.openWindow({ width: 900, height: 600, permissions: ["local-fonts"] });
   await window.load(PAGE);
   const state = `navigator.permissions.query({ name: "NAME" }).then(({ state }) => state)`;

@@ -32,6 +32,7 @@ export interface HostEvents {
 const ATTEMPTS = 20;
 const STARTS = 2;
 const RETRY_MS = 25;
+const PAGE_PATIENCE_MS = 1000;
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
 
 export class BrowserHost {
@@ -85,6 +86,8 @@ export class BrowserHost {
       // Else a program that quits while it opens a window would start another browser.
       if (this.#stopped) throw new Error("The program is ending");
       const running = this.#process;
+      // A browser cannot start without a window.
+      if (!running && wishes.hidden) throw new Error("A hidden page needs an open window beside it");
       const process = running ?? this.#start(wishes);
       const ended = process.ended.then(() => null);
       try {
@@ -103,8 +106,10 @@ export class BrowserHost {
   }
 
   #start(wishes: PageWishes): BrowserProcess {
-    const first = { address: wishes.ground, width: wishes.width, height: wishes.height };
-    const process = new BrowserProcess(this.#options, first, (code) => this.#events.gpuGone(code));
+    const { ground: address, width, height } = wishes;
+    const process = new BrowserProcess(this.#options, { address, width, height }, (code) =>
+      this.#events.gpuGone(code),
+    );
     this.#process = process;
     const { browser } = process.connection;
     browser.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
@@ -146,24 +151,27 @@ export class BrowserHost {
     return process;
   }
 
-  async #openIn(process: BrowserProcess, { width, height, hidden }: PageWishes): Promise<void> {
+  async #openIn(process: BrowserProcess, { width, height, ground, hidden }: PageWishes): Promise<void> {
+    const { browser } = process.connection;
     if (hidden) {
-      await process.connection.browser.send("Target.createTarget", {
-        url: "about:blank",
-        hidden: true,
-        background: true,
-      });
+      await browser.send("Target.createTarget", { url: "about:blank", hidden: true, background: true });
       return;
     }
     const [opener] = this.#pages;
     if (!opener) throw new ProtocolError("The last window has just closed");
     const [frameId, session] = opener;
     // The page's own `window.open` is switched off; a world of its own has a fresh one.
-    const { executionContextId } = await session.send("Page.createIsolatedWorld", { frameId });
-    await session.send("Runtime.evaluate", {
-      expression: `void open("about:blank", "_blank", "popup,noopener,width=${width},height=${height}")`,
-      contextId: executionContextId,
-      userGesture: true,
-    });
+    const opened = session.send("Page.createIsolatedWorld", { frameId }).then(({ executionContextId }) =>
+      session.send("Runtime.evaluate", {
+        expression: `void open("about:blank", "_blank", "popup,noopener,width=${width},height=${height}")`,
+        contextId: executionContextId,
+        userGesture: true,
+      }),
+    );
+    // A page that hangs or has crashed opens nothing, and the question how to go on needs a window most of all.
+    if (await Promise.race([opened, setTimeout(PAGE_PATIENCE_MS)])) return;
+    // Without a screen, a second start is not taken over, but nobody would see the tabs of this way either.
+    if (this.#options.headless) await browser.send("Target.createTarget", { url: "about:blank" });
+    else process.openAnother({ address: ground, width, height });
   }
 }

@@ -18,7 +18,7 @@ export interface BrowserOptions {
   windowClass: string;
 }
 
-export interface FirstWindow {
+export interface NewWindow {
   address: string;
   width: number;
   height: number;
@@ -50,23 +50,27 @@ const SWITCHES = [
   "--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,Translate,MediaRouter",
 ];
 
+const describe = ({ address, width, height }: NewWindow) => [
+  `--window-size=${width},${height}`,
+  `--app=${address}`,
+];
+
 export class BrowserProcess {
   readonly connection: BrowserConnection;
   readonly #child: ChildProcess;
+  /** Opens a window without the help of a page: a second start hands its wish to this one and ends. */
+  readonly openAnother: (window: NewWindow) => void;
   /** Resolves when the process has ended, however it did. */
   readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
   /** Why it gave up, as far as it has said so. */
   lastWords = "";
 
-  constructor(options: BrowserOptions, first: FirstWindow, onGpuGone: (exitCode: number) => void) {
+  constructor(options: BrowserOptions, first: NewWindow, onGpuGone: (exitCode: number) => void) {
     const switches = [
       ...SWITCHES,
       `--user-data-dir=${options.profile}`,
       `--isolate-origins=${options.isolated.join()}`,
       `--class=${options.windowClass}`,
-      `--window-size=${first.width},${first.height}`,
-      `--app=${first.address}`,
-      "--remote-debugging-pipe",
     ];
     // A screen that is not there measures 800 by 600 otherwise, too little for most windows.
     if (options.headless) switches.push("--headless", "--screen-info={1920x1080}");
@@ -74,7 +78,12 @@ export class BrowserProcess {
     // The browser's sandbox refuses to work for root, who builds in containers; the second switch hides its bar.
     if (process.getuid?.() === 0) switches.push("--no-sandbox", "--test-type");
 
-    this.#child = spawn(options.executable, switches, {
+    this.openAnother = (window) =>
+      spawn(options.executable, [...switches, ...describe(window)], { stdio: "ignore" }).on(
+        "error",
+        () => {},
+      );
+    this.#child = spawn(options.executable, [...switches, ...describe(first), "--remote-debugging-pipe"], {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // Ctrl+C in a terminal is for the program, which then ends the browser in its own order.
       detached: process.platform !== "win32",

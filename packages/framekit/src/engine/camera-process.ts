@@ -29,6 +29,7 @@ export function runCameraProcess(
   const { dataSize } = frameLayout(pixelFormat, width, height);
   const child = spawn(source.command, source.args, {
     stdio: ["ignore", "pipe", "pipe", jpegs ? "pipe" : "ignore"],
+    windowsHide: true,
   });
   let stopped = false;
   let log = "";

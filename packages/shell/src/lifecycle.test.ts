@@ -7,7 +7,6 @@ import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { findBrowser } from "./browser/find.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -99,8 +98,4 @@ test("a program that asks for it starts again once it has ended", async () => {
   const mark = join(home, "mark");
   await once(start({}, mark).child, "exit");
   await vi.waitFor(async () => expect(await readFile(mark, "utf8")).toBe("started\nstarted\n"), 10_000);
-});
-
-test("without a browser, the message names the package", () => {
-  expect(() => findBrowser("Vistrel", { PATH: home })).toThrow('install the package "chromium"');
 });

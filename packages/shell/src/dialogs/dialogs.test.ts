@@ -119,6 +119,23 @@ describe("on the screen", () => {
     expect(await answer((dialogs) => dialogs.openFolder(picker), "Escape")).toBeNull();
   });
 
+  test("a long text scrolls, and its buttons stay in view", async () => {
+    const seen = async () => {
+      await vi.waitFor(async () => expect(await evaluate(dialog(), "innerHeight")).toBeGreaterThan(500));
+      const { top, bottom, room } = (await evaluate(
+        dialog(),
+        `({ ...document.querySelector("button").getBoundingClientRect().toJSON(), room: innerHeight })`,
+      )) as Record<string, number>;
+      expect(top).toBeGreaterThan(0);
+      expect(bottom).toBeLessThan(room!);
+      expect(
+        await evaluate(dialog(), "document.querySelector('h1').getBoundingClientRect().top"),
+      ).toBeGreaterThan(0);
+    };
+    const box = { ...BOX, detail: "One more line\n".repeat(200) };
+    expect(await answer((dialogs) => dialogs.message(box), seen, "Escape")).toBe(1);
+  });
+
   test("a file is replaced only after a second yes", async () => {
     await writeFile(join(folder, "report.zip"), "");
     const filters = [{ name: "ZIP", extensions: ["zip"] }];

@@ -46,7 +46,7 @@ function showMessage(box: Box, answer: (button: number) => void): void {
     ),
     footer,
   );
-  footer.querySelector<HTMLElement>(".main")?.focus();
+  footer.querySelector<HTMLElement>(".main")?.focus({ preventScroll: true });
   const { width, height } = document.body.getBoundingClientRect();
   main.send("fit", {
     width: Math.ceil(width) + outerWidth - innerWidth,

@@ -40,7 +40,7 @@ export async function showFilePicker(
     replaces = "";
     notice.textContent = "";
     confirm.textContent = picker.confirm ?? usual;
-    confirm.disabled = saving ? !name.value.trim() : kind === "open-file" && !selected;
+    confirm.disabled = !view.path || (saving ? !name.value.trim() : kind === "open-file" && !selected);
     for (const row of list.children) row.ariaSelected = String(row.textContent === selected?.name);
     list.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
   }
@@ -65,6 +65,7 @@ export async function showFilePicker(
       );
       select(undefined);
     } catch (error) {
+      refresh();
       notice.textContent = (error as Error).message;
     }
     path.value = view.path;
@@ -78,10 +79,11 @@ export async function showFilePicker(
   }
 
   async function agree(): Promise<void> {
+    if (confirm.disabled) return;
     if (selected?.folder && kind === "open-file") {
       await enter(selected.path);
     } else if (!saving) {
-      if (selected || kind === "open-folder") answer(selected?.path ?? view.path);
+      answer(selected?.path ?? view.path);
     } else if (name.value.trim()) {
       const target = (await main.invoke("save-target", { folder: view.path, name: name.value.trim() })) as {
         path: string;
@@ -101,8 +103,9 @@ export async function showFilePicker(
     const input = el("input", { ariaLabel: words.newFolder, placeholder: words.newFolder });
     input.onblur = () => input.remove();
     input.onkeydown = async (event) => {
+      if (event.key === "Enter" || event.key === "Escape") event.stopPropagation();
+      if (event.key === "Escape") list.focus();
       if (event.key !== "Enter") return;
-      event.stopPropagation();
       try {
         await enter(
           (await main.invoke("make-folder", { folder: view.path, name: input.value.trim() })) as string,

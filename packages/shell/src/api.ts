@@ -274,7 +274,7 @@ export interface Dialogs {
   saveFile(picker: FilePicker): Promise<string | null>;
 }
 
-/** Answers one request; the request's signal aborts when nobody waits for the answer any more. */
+/** Answers one request; the request's signal aborts when the browser ends. */
 export type AddressHandler = (request: Request) => Response | Promise<Response>;
 
 export interface Network {

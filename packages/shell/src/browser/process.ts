@@ -101,7 +101,8 @@ export class BrowserProcess {
       // The protocol has no word for it, and the browser starts another one by itself.
       const code = /GPU process exited unexpectedly: exit_code=(\d+)/.exec(line)?.[1];
       if (code) onGpuGone(Number(code));
-      this.lastWords = /:FATAL:[^ ]+ (.+)/.exec(line)?.[1] ?? this.lastWords;
+      // The first sentences name the cause and the cure; more would talk of switching the sandbox off.
+      this.lastWords = /:(?:ERROR|FATAL):\S+ (.+?(?:\.(?= )|$))/.exec(line)?.[1] ?? this.lastWords;
     });
     this.connection = new BrowserConnection(
       this.#child.stdio[3] as Writable,

@@ -56,13 +56,13 @@ test("what the program wishes reaches an old profile too, and the browser keeps 
 
 test("a browser that cannot start says why, and is not tried for ever", async () => {
   const executable = join(root, "chromium");
-  const script = `#!/bin/sh\necho start >> ${root}/starts\necho "[1:1:0101/1:FATAL:zygote.cc(1)] No usable sandbox!" >&2\nexit 1\n`;
+  const script = `#!/bin/sh\necho start >> ${root}/starts\necho "[1:1:0101/1:ERROR:a/zygote.cc:1] No usable sandbox! Install it. Or else." >&2\nexit 1\n`;
   writeFileSync(executable, script, { mode: 0o755 });
   const host = new BrowserHost(
     { executable, profile, headless: true, devToolsPort: null, isolated: [], windowClass: "Test" },
     { started() {}, ended() {}, gpuGone() {}, pageCrashed() {} },
   );
   const opened = host.openPage({ width: 1, height: 1, ground: "data:,", hidden: false });
-  await expect(opened).rejects.toThrow("No usable sandbox!");
+  await expect(opened).rejects.toThrow(/No usable sandbox! Install it\.$/);
   expect(readFileSync(join(root, "starts"), "utf8")).toBe("start\nstart\n");
 });

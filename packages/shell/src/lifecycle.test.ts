@@ -91,7 +91,8 @@ test("a program that ends while it starts leaves no browser either", async () =>
   await vi.waitFor(async () => expect(await browsers()).not.toEqual([]), 10_000);
   child.kill("SIGTERM");
   expect(await once(child, "exit")).toEqual([0, null]);
-  expect(await browsers()).toEqual([]);
+  // The browser's own helpers may end a moment after it.
+  await vi.waitFor(async () => expect(await browsers()).toEqual([]), 10_000);
 });
 
 test("a program that asks for it starts again once it has ended", async () => {

@@ -169,20 +169,21 @@ test("a page whose process dies can be loaded again", async () => {
   expect(await evaluate(window, "typeof main.invoke")).toBe("function");
 });
 
-test.each([
-  { state: "has crashed", expression: "", crash: true },
-  { state: "hangs", expression: "for (const end = Date.now() + 8000; Date.now() < end; );", crash: false },
-])("a window opens beside a page that $state", async ({ expression, crash }) => {
-  await using own = await startTestShell();
-  const first = await own.openPage();
-  const gone = once(first.contents, "gone");
-  if (crash) session(first).tell("Page.crash");
-  else session(first).tell("Runtime.evaluate", { expression });
-  if (crash) await gone;
-  const began = Date.now();
-  expect(await evaluate(await own.openPage(), "document.title")).toBe("Test");
-  expect(Date.now() - began).toBeLessThan(6000);
-});
+test.each(["crashed", "hanging"])(
+  "beside a %s page, a window opens, and that page can be closed",
+  async (state) => {
+    await using own = await startTestShell();
+    const first = await own.openPage();
+    const gone = once(first.contents, "gone");
+    if (state === "crashed") session(first).tell("Page.crash");
+    else session(first).tell("Runtime.evaluate", { expression: "for (;;);" });
+    if (state === "crashed") await gone;
+    expect(await evaluate(await own.openPage(), "document.title")).toBe("Test");
+    const closed = once(first, "closed");
+    first.close();
+    await closed;
+  },
+);
 
 test("after the browser was killed, a window comes back or counts as closed", async () => {
   await using own = await startTestShell();

@@ -64,8 +64,11 @@ export async function press(window: ShellWindow, ...keys: string[]): Promise<voi
   for (const key of keys) {
     const text = key === "Enter" ? "\r" : key.length === 1 ? key : "";
     const event = { key, code: key, text };
-    await session(window).send("Input.dispatchKeyEvent", { type: "keyDown", ...event });
-    await session(window).send("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+    // The key may close its own window before the browser has told that it was pressed.
+    await session(window)
+      .send("Input.dispatchKeyEvent", { type: "keyDown", ...event })
+      .then(() => session(window).send("Input.dispatchKeyEvent", { type: "keyUp", ...event }))
+      .catch(() => {});
   }
 }
 

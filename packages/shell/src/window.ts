@@ -128,7 +128,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   destroy(): void {
     if (this.#closed) return;
     this.#released = true;
-    if (this.#opening) this.#opening.then((session) => session.tell("Page.close")).catch(() => this.#end());
+    // Not asked of the page, which may hang.
+    const close = () =>
+      this.#host.browser?.tell("Target.closeTarget", { targetId: this.contents.topFrameId });
+    if (this.#opening) this.#opening.then(close).catch(() => this.#end());
     else this.#end();
   }
 

@@ -161,7 +161,6 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   /** A window appears with its first `load`; this brings it back when it was minimized. */
   show(): void;
   maximize(): void;
-  minimize(): void;
   restore(): void;
   focus(): void;
   /** Emits "close", which may refuse. */

@@ -104,10 +104,6 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     void this.#placement.setState("maximized");
   }
 
-  minimize(): void {
-    void this.#placement.setState("minimized");
-  }
-
   restore(): void {
     void this.#placement.setState("normal");
   }

@@ -128,19 +128,25 @@ test("a video's ranges reach the page", async () => {
 
 test("a page that stood still gets its live picture back", async () => {
   const { page, log } = program;
-  const drawn = async () => {
-    const text = await page.locator("#previewStats").textContent();
-    return Number(/Drawn (\d+).*ipc-port/.exec(text ?? "")?.[1] ?? 0);
+  const logged = (text: string) => log().split(text).length - 1;
+  const drawsOn = async () => {
+    const drawn = async () => {
+      const text = await page.locator("#previewStats").textContent();
+      return Number(/Drawn (\d+).*ipc-port/.exec(text ?? "")?.[1] ?? 0);
+    };
+    const before = await drawn();
+    await expect.poll(drawn, PATIENCE).toBeGreaterThan(before);
   };
-  const attached = () => log().split("IPC preview port attached").length - 1;
   // An earlier test stopped the camera.
+  const selected = logged("Camera selected");
   await page.evaluate("document.querySelector('#refreshCamerasButton').click()");
-  await expect.poll(drawn, PATIENCE).toBeGreaterThan(0);
-  const before = attached();
+  await expect.poll(() => logged("Camera selected"), PATIENCE).toBeGreaterThan(selected);
+  await drawsOn();
+
+  const attached = logged("IPC preview port attached");
   await page.evaluate("{ const end = performance.now() + 5000; while (performance.now() < end); }");
-  await expect.poll(attached, PATIENCE).toBeGreaterThan(before);
-  const whenBack = await drawn();
-  await expect.poll(drawn, PATIENCE).toBeGreaterThan(whenBack);
+  await expect.poll(() => logged("IPC preview port attached"), PATIENCE).toBeGreaterThan(attached);
+  await drawsOn();
 });
 
 test("a second start hands over to the first and ends", async () => {

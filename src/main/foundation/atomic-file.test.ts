@@ -30,6 +30,9 @@ test.each(writes)("%s creates and replaces, and leaves nothing else behind", asy
   await write("a", "old");
   await write("a", Uint8Array.of(0xc3, 0xa9));
   expect(contents()).toEqual({ a: "é" });
+  fs.chmodSync(join(folder, "a"), 0o600);
+  await write("a", "patient");
+  expect(fs.statSync(join(folder, "a")).mode & 0o777).toBe(0o600);
   await expect(write("missing/a", "x")).rejects.toMatchObject({ code: "ENOENT" });
 });
 

@@ -41,7 +41,7 @@ const lastWrites = new Map<string, Promise<void>>();
 
 /** The steps on the disk, as plain calls or as promises. */
 interface Disk<Done> {
-  create(path: string, data: string | Uint8Array): Done;
+  create(path: string, data: string | Uint8Array, mode?: number): Done;
   link(path: string, newPath: string): Done;
   copy(path: string, newPath: string): Done;
   rename(path: string, newPath: string): Done;
@@ -59,6 +59,7 @@ function* replaceFiles<Done>(
   const files = entries.map(({ targetPath, data }) => ({
     target: targetPath,
     data,
+    mode: modeOf(targetPath),
     temporary: siblingOf(targetPath, "tmp"),
     backup: siblingOf(targetPath, "bak"),
     backedUp: false,
@@ -66,7 +67,7 @@ function* replaceFiles<Done>(
   }));
   let oldBackups = files;
   try {
-    for (const file of files) yield disk.create(file.temporary, file.data);
+    for (const file of files) yield disk.create(file.temporary, file.data, file.mode);
     for (const file of files) file.backedUp = yield* backUp(file.target, file.backup, disk);
     for (const file of files) {
       yield disk.rename(file.temporary, file.target);
@@ -131,7 +132,7 @@ async function runAsync(steps: Generator<Promise<void>, void>): Promise<void> {
 }
 
 const syncDisk: Disk<void> = {
-  create: (path, data) => fs.writeFileSync(path, data, { flag: "wx", flush: true }),
+  create: (path, data, mode) => fs.writeFileSync(path, data, { flag: "wx", flush: true, mode }),
   link: (path, newPath) => fs.linkSync(path, newPath),
   copy: (path, newPath) => fs.copyFileSync(path, newPath, fs.constants.COPYFILE_EXCL),
   rename: (path, newPath) => fs.renameSync(path, newPath),
@@ -152,7 +153,7 @@ const syncDisk: Disk<void> = {
 };
 
 const asyncDisk: Disk<Promise<void>> = {
-  create: (path, data) => fs.promises.writeFile(path, data, { flag: "wx", flush: true }),
+  create: (path, data, mode) => fs.promises.writeFile(path, data, { flag: "wx", flush: true, mode }),
   link: (path, newPath) => fs.promises.link(path, newPath),
   copy: (path, newPath) => fs.promises.copyFile(path, newPath, fs.constants.COPYFILE_EXCL),
   rename: (path, newPath) => fs.promises.rename(path, newPath),
@@ -178,6 +179,12 @@ const foldersCanBeFlushed = process.platform !== "win32";
 function siblingOf(path: string, suffix: "tmp" | "bak"): string {
   const random = Math.random().toString(16).slice(2);
   return join(dirname(path), `.${basename(path)}.${process.pid}.${Date.now()}.${random}.${suffix}`);
+}
+
+/** What the user closed to others stays closed. */
+function modeOf(path: string): number | undefined {
+  const mode = fs.statSync(path, { throwIfNoEntry: false })?.mode;
+  return mode && mode & 0o777;
 }
 
 function isMissing(error: unknown): boolean {

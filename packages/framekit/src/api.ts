@@ -236,16 +236,19 @@ export interface RecordingStatus {
   bitrate: number;
 }
 
+/** `frameRate` in frames a second, `bitrate` in bits a second. */
+type StartRecording = (
+  path: string,
+  width: number,
+  height: number,
+  frameRate: number,
+  bitrate: number,
+) => number;
+
 /** Records the open camera. */
 export interface CameraRecordingCalls {
   cameraRecordingAvailable?(): boolean;
-  cameraRecordingStart?(
-    path: string,
-    width: number,
-    height: number,
-    frameRate: number,
-    bitrate: number,
-  ): number;
+  cameraRecordingStart?: StartRecording;
   /** Returns when the MP4 file is complete; 0 when nothing was recording. */
   cameraRecordingStop?(): number;
   cameraRecordingStatus?(): RecordingStatus;
@@ -254,13 +257,7 @@ export interface CameraRecordingCalls {
 /** Records frames that the caller hands over. */
 export interface ExternalRecordingCalls {
   externalRecordingAvailable?(): boolean;
-  externalRecordingStart?(
-    path: string,
-    width: number,
-    height: number,
-    frameRate: number,
-    bitrate: number,
-  ): number;
+  externalRecordingStart?: StartRecording;
   externalRecordingStop?(): number;
   externalRecordingStatus?(): RecordingStatus;
   externalRecordingEnqueue?(

@@ -6,6 +6,7 @@ import { errorMessage } from "../bridge/error-details.ts";
 import { sendToPage } from "../bridge/events.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
+import { normalizeBrowserCommand } from "../foundation/utils.ts";
 import { PAGE_ADDRESS } from "../schemes/app-scheme.ts";
 import { handleMainWindowClose, hasUnsavedCaptures } from "./close-questions.ts";
 import { getLanguage } from "./language.ts";
@@ -98,7 +99,9 @@ export function createMainWindow(shell: Shell): ShellWindow {
     minimized = false;
     sharedState.cameraService?.resumePreview();
   });
-  window.on("command", (command) => sendToPage("ui:app-command", { command }));
+  window.on("command", (command) =>
+    sendToPage("ui:app-command", { command: normalizeBrowserCommand(command) }),
+  );
 
   window.on("close", (event) => {
     closeSplash();

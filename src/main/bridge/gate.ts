@@ -1,5 +1,6 @@
 import type { Sender, Shell } from "@vistrel/shell";
 import type { Answer, IpcResult, Payload, RequestChannel } from "../../shared/contract/index.ts";
+import { isCameraOperationSupersededError } from "../camera/camera-operation-error.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
@@ -29,8 +30,7 @@ export function wrap<C extends RequestChannel>(channel: C, handler: Handlers[C])
 }
 
 function reportFailure(channel: RequestChannel, payload: unknown, error: unknown): void {
-  const { code, name } = (error ?? {}) as { code?: unknown; name?: unknown };
-  if (code === "CAMERA_OPERATION_SUPERSEDED" || name === "CameraOperationSupersededError") {
+  if (isCameraOperationSupersededError(error)) {
     log.debug(`IPC ${channel}: superseded`, describeError(error));
   } else if (error instanceof ExpectedUserError) {
     log.info(`IPC ${channel}: expected user error`, describeError(error));

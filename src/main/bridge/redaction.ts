@@ -1,9 +1,8 @@
+import { isRecord } from "../foundation/utils.ts";
+
 const REDACTED = "<redacted>";
 const INVALID = "<invalid>";
 
-type Fields = Record<string, unknown>;
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const hide = (value: unknown) => (value ? REDACTED : "");
 
 /** Keeps the shape of a value and hides every text in it: names, paths and notes can identify a patient. */

@@ -1,5 +1,5 @@
 import type { CameraRendererDiagnostic } from "../../shared/contract/camera.ts";
-import { safeString } from "../foundation/utils.ts";
+import { isRecord, safeString } from "../foundation/utils.ts";
 
 const MAX_DETAILS = 32;
 const MAX_KEY_LENGTH = 80;
@@ -21,7 +21,7 @@ export function readRendererDiagnostic(payload: Partial<CameraRendererDiagnostic
 }
 
 function scalarDetails(details: unknown): Record<string, unknown> {
-  if (typeof details !== "object" || details === null || Array.isArray(details)) return {};
+  if (!isRecord(details)) return {};
   const scalars = Object.entries(details)
     .slice(0, MAX_DETAILS)
     .filter(([, value]) => value === null || ["string", "number", "boolean"].includes(typeof value))

@@ -4,6 +4,7 @@ import { appendFileSync, mkdirSync, readdirSync, rmSync, statSync } from "node:f
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { APP_HOME_FOLDER, LOGS_DIR_NAME } from "../../shared/constants.ts";
+import { safeString } from "./utils.ts";
 
 export type LogLevel = "debug" | "info" | "warn" | "error";
 export type ScopedLogger = Record<LogLevel, (message: string, payload?: unknown) => void>;
@@ -28,7 +29,7 @@ const MAX_FILES = 10;
 const FILE_WRITER = "daily-file";
 
 export function createLogger(scope: string): ScopedLogger {
-  const name = trimmed(scope) || "app";
+  const name = safeString(scope) || "app";
   const at = (level: LogLevel) => (message: string, payload?: unknown) =>
     write(level, name, message, payload);
   return { debug: at("debug"), info: at("info"), warn: at("warn"), error: at("error") };
@@ -46,7 +47,7 @@ export function getAppLogDiagnostics(): AppLogDiagnostics {
 /** What a log line tells of any thrown value. */
 export function describeError(value: unknown): ErrorDescription {
   if (value instanceof Error) return errorRecord(value);
-  return { message: trimmed(value) || asText(value) };
+  return { message: safeString(value) || asText(value) };
 }
 
 interface Runtime {
@@ -82,7 +83,7 @@ function openRuntime(): Runtime {
 function write(level: LogLevel, scope: string, message: string, payload: unknown): void {
   const { append } = openRuntime();
   const time = new Date();
-  const pieces = [time.toISOString(), `[${level.toUpperCase()}]`, `[${scope}]`, trimmed(message) || level];
+  const pieces = [time.toISOString(), `[${level.toUpperCase()}]`, `[${scope}]`, safeString(message) || level];
   const details = payloadText(payload);
   if (details) pieces.push(details);
   const line = pieces.join(" ");
@@ -155,11 +156,7 @@ function replaceUnwritable(this: unknown, key: string, value: unknown): unknown 
 }
 
 function errorRecord(error: Error): Required<ErrorDescription> {
-  return { name: error.name, message: error.message, stack: trimmed(error.stack) };
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
+  return { name: error.name, message: error.message, stack: safeString(error.stack) };
 }
 
 function asText(value: unknown): string {

@@ -1,3 +1,5 @@
+import { safeString } from "./utils.ts";
+
 export interface QualitySupportStatus {
   supported: boolean;
   reason: string;
@@ -8,8 +10,8 @@ export function qualitySupportStatus(
   platform: unknown = process.platform,
   arch: unknown = process.arch,
 ): QualitySupportStatus {
-  const system = name(platform);
-  const processor = name(arch);
+  const system = safeString(platform).toLowerCase();
+  const processor = safeString(arch).toLowerCase();
   if (system === "win32" && ["ia32", "x86"].includes(processor)) {
     return { supported: false, reason: "ONNX runtime is not supported on Windows x86 (ia32)" };
   }
@@ -21,8 +23,4 @@ export function qualitySupportStatus(
 
 export function isQualityAssessmentSupportedPlatform(platform?: unknown, arch?: unknown): boolean {
   return qualitySupportStatus(platform, arch).supported;
-}
-
-function name(value: unknown): string {
-  return typeof value === "string" ? value.trim().toLowerCase() : "";
 }

@@ -8,6 +8,10 @@ export function safeString(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
 }
 
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
 /**
  * Milliseconds since the epoch that only ever move forward: a corrected clock must neither end a camera nor
  * freeze a reading.

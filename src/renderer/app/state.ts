@@ -114,6 +114,21 @@ const NO_RECORDING: VideoRecordingStatus = {
   stoppedAutomatically: false,
 };
 
+/** Nothing drawn yet; a new camera begins here. */
+export const noPreviewMetrics = () => ({
+  renderedTotal: 0,
+  framesInWindow: 0,
+  windowStartedAt: performance.now(),
+  fps: 0,
+  producerFps: 0,
+  dropped: 0,
+  queueDropped: 0,
+  width: 0,
+  height: 0,
+  latencyMs: null as number | null,
+  lastUiUpdateAt: 0,
+});
+
 /** The page's working state, shared by all its modules; lost with the page. */
 export const state = {
   // Camera, preview and status line
@@ -134,19 +149,7 @@ export const state = {
   previewPort: null as MessagePort | null,
   previewPortRequestPending: false,
   previewPortHasFrames: false,
-  previewMetrics: {
-    renderedTotal: 0,
-    framesInWindow: 0,
-    windowStartedAt: performance.now(),
-    fps: 0,
-    producerFps: 0,
-    dropped: 0,
-    queueDropped: 0,
-    width: 0,
-    height: 0,
-    latencyMs: null as number | null,
-    lastUiUpdateAt: 0,
-  },
+  previewMetrics: noPreviewMetrics(),
   /** Shown again when a warning clears. */
   lastStreamingStatus: "",
   lastMagnificationWarning: null as string | null,

@@ -1,6 +1,6 @@
 import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
+import { noPreviewMetrics, state } from "../app/state.ts";
 import { previewModeLabel } from "./diagnostics.ts";
 
 const WINDOW_MS = 1000;
@@ -9,19 +9,7 @@ const TEXT_INTERVAL_MS = 250;
 const isCount = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
 
 export function resetPreviewMetrics() {
-  state.previewMetrics = {
-    renderedTotal: 0,
-    framesInWindow: 0,
-    windowStartedAt: performance.now(),
-    fps: 0,
-    producerFps: 0,
-    dropped: 0,
-    queueDropped: 0,
-    width: 0,
-    height: 0,
-    latencyMs: null,
-    lastUiUpdateAt: 0,
-  };
+  state.previewMetrics = noPreviewMetrics();
   updatePreviewStatsText(true);
 }
 

@@ -43,8 +43,10 @@ const PERFORMANCE_RANKS: Record<string, { converted: number; native: number }> =
   JPEG: { converted: 2, native: 4 },
 };
 
-export function normalizedFormatType(format: CameraFormat): string {
-  return String(format.type ?? "")
+export const JPEG_TYPES = ["MJPG", "MJPEG", "JPEG"];
+
+export function normalizedFormatType(format: CameraFormat | null): string {
+  return String(format?.type ?? "")
     .trim()
     .toUpperCase();
 }

@@ -27,6 +27,14 @@ const CAPILLAROSCOPE_PREFERRED_RESOLUTIONS = [
   { width: 3840, height: 2160, minimumFrameRate: 59 },
 ];
 const LOGGED_FORMATS = 20;
+const NO_SCAN: CameraScanDiagnostics = {
+  timestampMs: 0,
+  nativeDeviceCount: 0,
+  usableCameraCount: 0,
+  skippedDevices: [],
+  linuxVideo: null,
+  hint: "",
+};
 
 const log = createLogger("camera-service");
 
@@ -58,14 +66,7 @@ interface Needs {
 /** Finds the cameras that the user can choose from, and the reason when there is none. */
 export class CameraListing {
   availableCameras: CameraDescriptor[] = [];
-  lastCameraScanDiagnostics: CameraScanDiagnostics = {
-    timestampMs: 0,
-    nativeDeviceCount: 0,
-    usableCameraCount: 0,
-    skippedDevices: [],
-    linuxVideo: null,
-    hint: "",
-  };
+  lastCameraScanDiagnostics = NO_SCAN;
   readonly #camera: Needs;
 
   constructor(camera: Needs) {
@@ -199,14 +200,6 @@ export class CameraListing {
   }
 
   #recordScan(scan: Partial<CameraScanDiagnostics>): void {
-    this.lastCameraScanDiagnostics = {
-      timestampMs: Date.now(),
-      nativeDeviceCount: 0,
-      usableCameraCount: 0,
-      skippedDevices: [],
-      linuxVideo: null,
-      hint: "",
-      ...scan,
-    };
+    this.lastCameraScanDiagnostics = { ...NO_SCAN, timestampMs: Date.now(), ...scan };
   }
 }

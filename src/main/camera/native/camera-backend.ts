@@ -1,7 +1,5 @@
 import type { CameraFormat, NativeStackDiagnostics } from "../../../shared/contract/camera.ts";
-import { normalizedFormatType } from "../formats/camera-format-selection.ts";
-
-const JPEG_TYPES = ["MJPG", "MJPEG", "JPEG"];
+import { JPEG_TYPES, normalizedFormatType } from "../formats/camera-format-selection.ts";
 
 /** What the running camera backend can do. */
 export class CameraBackend {

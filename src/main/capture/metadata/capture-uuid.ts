@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { CaptureRecord } from "../../../shared/contract/index.ts";
+import { safeString } from "../../foundation/utils.ts";
 
 export const createCaptureUuid = (): string => randomUUID();
 
 /** The UUID in its stored form, or "" for anything else. */
 export function normalizeCaptureUuid(value: unknown): string {
-  const uuid = typeof value === "string" ? value.trim().toLowerCase() : "";
+  const uuid = safeString(value).toLowerCase();
   return /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(uuid) ? uuid : "";
 }
 

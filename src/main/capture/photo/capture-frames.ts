@@ -1,5 +1,6 @@
 import type { FrameGrab, FrameRead } from "@quillon/framekit";
 import type { CaptureCamera } from "../../camera/capture-access.ts";
+import { JPEG_TYPES, normalizedFormatType } from "../../camera/formats/camera-format-selection.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import {
   BYTES_PER_PIXEL,
@@ -22,7 +23,6 @@ export type FrameCamera = Pick<
 const log = createLogger("camera-service");
 
 const YUV_TYPES = ["NV12", "YUY2", "UYVY"];
-const JPEG_TYPES = ["MJPG", "MJPEG", "JPEG"];
 
 /** Reads full-size frames of the open camera for a photo. Every frame is the caller's own copy. */
 export class CaptureFrames {
@@ -41,7 +41,11 @@ export class CaptureFrames {
     // A photo never pins one of the slots that the producer has been lent.
     if (camera.previewDirectViews.length > 0) return null;
     // These reach the preview as YUV, which the grab hands over too: do not copy them here in vain.
-    if (camera.supportsNativeCameraOutput() && YUV_TYPES.includes(this.#formatType())) return null;
+    if (
+      camera.supportsNativeCameraOutput() &&
+      YUV_TYPES.includes(normalizedFormatType(camera.selectedFormat))
+    )
+      return null;
     const read = native.cameraPreviewGetLatest?.(selectedCamera.index, 0);
     if (read?.pixelFormat !== "bgra" && read?.pixelFormat !== "rgba") return null;
     return rawFrame(read);
@@ -62,7 +66,8 @@ export class CaptureFrames {
   resolveEncodedCaptureFrame(): EncodedCaptureFrame | null {
     const { selectedCamera, native, wifiSource } = this.#camera;
     if (selectedCamera?.source === "wifi") return wifiSource?.encodedFrame() ?? null;
-    if (!selectedCamera || !JPEG_TYPES.includes(this.#formatType())) return null;
+    if (!selectedCamera || !JPEG_TYPES.includes(normalizedFormatType(this.#camera.selectedFormat)))
+      return null;
     const grab = native.cameraGrabEncodedFrame?.(selectedCamera.index);
     if (grab?.result !== 0 || grab.mimeType !== "image/jpeg" || !grab.data) return null;
     const { mimeType, data } = grab;
@@ -94,10 +99,6 @@ export class CaptureFrames {
     }
     const frame = this.resolveCaptureFrame();
     return frame && { frame, scoringFrame: frame, offsetMs };
-  }
-
-  #formatType(): string {
-    return (this.#camera.selectedFormat?.type ?? "").trim().toUpperCase();
   }
 }
 

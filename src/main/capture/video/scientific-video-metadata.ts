@@ -1,5 +1,6 @@
 // The scientific context of a take travels inside its own file: a last box of the MP4 that players skip.
 import fs from "node:fs";
+import { isRecord } from "../../foundation/utils.ts";
 
 export const SCIENTIFIC_VIDEO_METADATA_UUID_TEXT = "9f81e7c4-4c0f-4de8-a8f7-79d8b71b51ab";
 
@@ -105,9 +106,7 @@ function readDocument(file: number, start: number, end: number): Record<string, 
   if (length < 1 || length > MAX_METADATA_BYTES) throw new Error("Invalid scientific video metadata size");
   const payload = readExactly(file, start, length);
   const document: unknown = payload && JSON.parse(payload.toString());
-  return typeof document === "object" && !Array.isArray(document)
-    ? (document as Record<string, unknown> | null)
-    : null;
+  return isRecord(document) ? document : null;
 }
 
 function readExactly(file: number, position: number, length: number): Buffer | null {

@@ -4,8 +4,9 @@ import { dirname, join, resolve } from "node:path";
 import { APP_DEFAULT_DATABASE, APP_DEFAULT_USER, APP_HOME_FOLDER } from "../../../shared/constants.ts";
 import type { AppConfig } from "../../../shared/contract/settings.ts";
 import { atomicWriteFileSync } from "../atomic-file.ts";
+import { readJsonFile } from "../json-file.ts";
 import { formatDateForPath } from "../session-utils.ts";
-import { safeString } from "../utils.ts";
+import { isRecord, safeString } from "../utils.ts";
 import { DEPLOYMENT } from "./deployment.ts";
 import { getEmbeddedAppConfig } from "./embedded-local-config.ts";
 
@@ -41,8 +42,8 @@ export function saveUserLocalStorageDataDir(dataDir: string): string {
   if (!safeString(dataDir)) throw new Error("Local storage folder is required");
   const localStorageDataDir = resolve(safeString(dataDir));
   const path = resolveUserConfigPath();
-  const found = readSource(path);
-  const config = isObject(found) ? found : undefined;
+  const found = readJsonFile(path);
+  const config = isRecord(found) ? found : undefined;
   if (!config && statSync(path, { throwIfNoEntry: false })) {
     // Somebody's slip of the pen must not cost them the rest of their file.
     copyFileSync(path, join(dirname(path), `config.damaged-${formatDateForPath(new Date())}.json`));
@@ -53,7 +54,8 @@ export function saveUserLocalStorageDataDir(dataDir: string): string {
 }
 
 function userStorageDataDir(): string {
-  return safeString(readSource(resolveUserConfigPath())?.localStorageDataDir);
+  const source: Source | undefined = readJsonFile(resolveUserConfigPath());
+  return safeString(source?.localStorageDataDir);
 }
 
 function readDevelopmentSources(app: Installation): Source {
@@ -65,12 +67,12 @@ function readDevelopmentSources(app: Installation): Source {
   ];
   const candidates = new Set(folders.filter(Boolean).map((folder) => resolve(folder, "config.json")));
   let installation: Source | undefined;
-  for (const path of candidates) installation ??= readSource(path);
+  for (const path of candidates) installation ??= readJsonFile(path);
 
   const explicitPath = findExplicitPath();
   const sources = [
     installation,
-    readSource(resolveUserConfigPath()),
+    readJsonFile(resolveUserConfigPath()),
     explicitPath ? readExplicitSource(explicitPath) : undefined,
   ];
   // Null leaves the earlier value; an empty text does not, and becomes the default afterwards.
@@ -95,22 +97,12 @@ function findExplicitPath(): string | undefined {
   return undefined;
 }
 
-/** Undefined when there is no file that holds a JSON object; a list counts as one without any field. */
-function readSource(path: string): Source | undefined {
-  try {
-    const value: unknown = JSON.parse(readFileSync(path, "utf8"));
-    return typeof value === "object" && value !== null ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 function readExplicitSource(path: string): Source {
   if (!statSync(path, { throwIfNoEntry: false })?.isFile()) {
     throw new Error(`Configured app config file does not exist: ${path}`);
   }
   const value: unknown = JSON.parse(readFileSync(path, "utf8"));
-  if (!isObject(value)) throw new Error(`Configured app config file must be a JSON object: ${path}`);
+  if (!isRecord(value)) throw new Error(`Configured app config file must be a JSON object: ${path}`);
   return value;
 }
 
@@ -172,8 +164,4 @@ function toStringArray(value: unknown): string[] {
     .split(",")
     .map((word) => word.trim())
     .filter(Boolean);
-}
-
-function isObject(value: unknown): value is Source {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

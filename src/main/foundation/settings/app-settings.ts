@@ -1,9 +1,10 @@
-import { chmodSync, lstatSync, mkdirSync, readFileSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import type { AppSettings } from "../../../shared/contract/settings.ts";
 import { createLogger, describeError } from "../app-logger.ts";
 import { atomicWriteFileSync } from "../atomic-file.ts";
+import { readJsonFile } from "../json-file.ts";
 import { isQualityAssessmentSupportedPlatform } from "../quality-support.ts";
 import { defaultSettings, normalizeSettings } from "./settings-rules.ts";
 
@@ -45,9 +46,9 @@ export class AppSettingsStore {
   }
 
   reload(): AppSettings {
-    const stored = readJson(this.filePath);
+    const stored = readJsonFile(this.filePath);
     const fallback =
-      stored === undefined && this.fallbackFilePath ? readJson(this.fallbackFilePath) : undefined;
+      stored === undefined && this.fallbackFilePath ? readJsonFile(this.fallbackFilePath) : undefined;
     this.settings = this.normalize(stored ?? fallback);
     if (fallback !== undefined) this.moveBack();
     return this.get();
@@ -120,16 +121,6 @@ function persist(settings: AppSettings, path: string): void {
   } catch (error) {
     const reason = describeError(error).message;
     throw new Error(`Could not save application settings to ${path}: ${reason}`, { cause: error });
-  }
-}
-
-/** Undefined unless the file holds an object or a list. */
-function readJson(path: string): object | undefined {
-  try {
-    const value: unknown = JSON.parse(readFileSync(path, "utf8"));
-    return typeof value === "object" && value !== null ? value : undefined;
-  } catch {
-    return undefined;
   }
 }
 

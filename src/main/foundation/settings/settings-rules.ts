@@ -5,7 +5,7 @@ import type { AppSettings, LanguageCode } from "../../../shared/contract/setting
 import { DEFAULT_SETTINGS } from "../../../shared/default-settings.ts";
 import { normalizeStoredProxySettings } from "../../../shared/proxy-settings.ts";
 import { normalizePreset } from "../../../shared/video-recording-quality.ts";
-import { safeString } from "../utils.ts";
+import { isRecord, safeString } from "../utils.ts";
 
 /** The version of the first-start quality benchmark that counts as settled. */
 export const QUALITY_ASSESSMENT_BENCHMARK_VERSION = 1;
@@ -30,7 +30,7 @@ export function normalizeSettings(
   defaults: AppSettings,
   qualityAssessmentSupported: boolean,
 ): AppSettings {
-  const given: { [Key in keyof AppSettings]?: unknown } = isMap(raw) ? raw : {};
+  const given: { [Key in keyof AppSettings]?: unknown } = isRecord(raw) ? raw : {};
   const flag = (key: keyof AppSettings) =>
     typeof given[key] === "boolean" ? given[key] : (defaults[key] as boolean);
   const oneOf = (key: keyof AppSettings, allowed: number[]) => {
@@ -180,7 +180,7 @@ function normalizeCameraControls(value: unknown): AppSettings["cameraControls"] 
 
 function normalizeCameraMirroring(value: unknown): AppSettings["cameraMirroring"] {
   return mapOf(value, MOST_MIRRORED_CAMERAS, (camera, entry) => {
-    if (!camera || camera.length > 512 || !isMap(entry)) return null;
+    if (!camera || camera.length > 512 || !isRecord(entry)) return null;
     const mirroring = { horizontal: entry.horizontal === true, vertical: entry.vertical === true };
     return mirroring.horizontal || mirroring.vertical ? [camera, mirroring] : null;
   });
@@ -193,7 +193,7 @@ function mapOf<T>(
   normalize: (key: string, entry: unknown) => [string, T] | null,
 ): Record<string, T> {
   const kept = new Map<string, T>();
-  for (const [key, entry] of Object.entries(isMap(value) ? value : {})) {
+  for (const [key, entry] of Object.entries(isRecord(value) ? value : {})) {
     if (kept.size >= most) break;
     const pair = normalize(key, entry);
     if (pair) kept.set(...pair);
@@ -207,8 +207,4 @@ function optionalText(value: unknown): string | null {
 
 function isCount(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value) && value >= 0;
-}
-
-function isMap(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -5,7 +5,7 @@ import type {
   QualityStatus,
   SettingsChangedEvent,
 } from "../../shared/contract/index.ts";
-import { updateCaptureButtonState } from "../capture/capture-controls.ts";
+import { setCameraReady } from "../capture/capture-controls.ts";
 import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { doHardwareCapture } from "../capture/photo.ts";
 import { cancelPendingCameraControlRestore } from "../dialogs/camera-preferences.ts";
@@ -46,9 +46,8 @@ export function hideDinoDegradedOverlay() {
 }
 
 function cameraLost() {
-  state.cameraReady = false;
   cancelPendingCameraControlRestore();
-  updateCaptureButtonState();
+  setCameraReady(false);
 }
 
 function showFatal(event: CameraStatusEvent, sessionId: number) {
@@ -71,12 +70,11 @@ export function handleCameraStatus(event: CameraStatusEvent) {
   const text = cameraEventText(event);
   switch (event.state) {
     case "connecting": {
-      state.cameraReady = false;
       state.cameraFatalSessionId = 0;
       state.lastVendorBindingWarning = null;
       state.dinoDegradedShownSessionId = -1;
       hideDinoDegradedOverlay();
-      updateCaptureButtonState();
+      setCameraReady(false);
       // The scale of the camera before says nothing about this one's pictures.
       setMagnification(null);
       const connecting = translate("previewWaitingCamera");
@@ -85,10 +83,9 @@ export function handleCameraStatus(event: CameraStatusEvent) {
       break;
     }
     case "ready":
-      state.cameraReady = true;
       state.cameraFatalSessionId = 0;
       if (state.dinoDegradedShownSessionId !== event.sessionId) hideDinoDegradedOverlay();
-      updateCaptureButtonState();
+      setCameraReady(true);
       if (!applyVendorBindingWarningIfAny()) setStreamingStatus(state.lastStreamingStatus || text);
       break;
     case "warning":

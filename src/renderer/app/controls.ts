@@ -25,7 +25,7 @@ import {
   showUnhandledRendererError,
 } from "../dialogs/messages.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
-import { currentSelectedCamera, setCameraStatus } from "../preview/status-line.ts";
+import { currentSelectedCamera, isGScope, setCameraStatus } from "../preview/status-line.ts";
 import {
   chooseDefaultSessionFolderFromUi,
   restoreDefaultSessionFolderFromUi,
@@ -41,8 +41,8 @@ import { hideDinoDegradedOverlay } from "./camera-events.ts";
 import { dom } from "./dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "./errors.ts";
 import { openHomePage, openLearningPage, openSupportMail } from "./outside-links.ts";
-import { CAMERA_TYPE_GSCOPE, state } from "./state.ts";
-import { normalizeDevicePersistId, reportRendererError, runUiAction, safeString } from "./utilities.ts";
+import { state } from "./state.ts";
+import { normalizeDevicePersistId, reportRendererError, runUiAction } from "./utilities.ts";
 
 /** The only sizes for which a Smart G-Scope's pixels have a known size. */
 const GSCOPE_MEASURABLE_SIZES = ["1920x1080", "1280x720"];
@@ -149,8 +149,7 @@ async function storeResolution(deviceId: string, resolution: string | null) {
 async function changeResolution() {
   const camera = currentSelectedCamera();
   const resolution = dom.resolutionSelect.value || null;
-  const isGScope = safeString(camera?.type).toUpperCase() === CAMERA_TYPE_GSCOPE;
-  if (isGScope && resolution && !GSCOPE_MEASURABLE_SIZES.includes(resolution)) {
+  if (isGScope(camera) && resolution && !GSCOPE_MEASURABLE_SIZES.includes(resolution)) {
     const title = translate("gScopeUnsupportedResolutionTitle");
     const message = translate("gScopeUnsupportedResolutionWarning");
     if (!unwrapResult(await OrbelleDesktopAPI.showConfirmDialog({ title, message }))) {

@@ -13,7 +13,7 @@ import { removeSelectedCapture } from "../capture/removal.ts";
 import { currentReviewImageKey } from "../capture/review-order.ts";
 import { showHelpDialog } from "../dialogs/messages.ts";
 import { translate, translateSent } from "../i18n/translate.ts";
-import { currentSelectedCamera, setCameraStatus } from "../preview/status-line.ts";
+import { currentSelectedCamera, isGScope, setCameraStatus } from "../preview/status-line.ts";
 import {
   consumeHandsFreeShortcutRecording,
   type HandsFreeAction,
@@ -21,14 +21,17 @@ import {
 } from "../settings/hands-free.ts";
 import { showSettingsDialog } from "../settings/settings-dialog.ts";
 import { unwrapResult } from "./errors.ts";
-import { activeUiMode, CAMERA_TYPE_GSCOPE, photoViewerState, state } from "./state.ts";
-import { hasBlockingDialogOpen, isInsideControl, isTextEntryTarget, safeString } from "./utilities.ts";
+import { activeUiMode, photoViewerState, state } from "./state.ts";
+import {
+  hasBlockingDialogOpen,
+  isInside,
+  isInsideControl,
+  isTextEntryTarget,
+  safeString,
+} from "./utilities.ts";
 
 /** The arrow keys choose a value, a tab or a place in the video there. */
 const OWNS_ARROWS = "input, select, textarea, video, [contenteditable='true'], [role='tab']";
-
-const isInside = (target: EventTarget | null, selector: string) =>
-  target instanceof Element && target.closest(selector) !== null;
 
 const isKey = (event: KeyboardEvent, ...names: string[]) =>
   names.includes(event.key) || names.includes(event.code);
@@ -42,7 +45,7 @@ function configuredHandsFreeAction(shortcut: string): HandsFreeAction | null {
 }
 
 async function runOnGScope(request: () => Promise<IpcResult<GScopeControlResult>>) {
-  if (safeString(currentSelectedCamera()?.type).toUpperCase() !== CAMERA_TYPE_GSCOPE) return;
+  if (!isGScope(currentSelectedCamera())) return;
   try {
     const { ok, reason, reasonKey, reasonParams } = unwrapResult(await request());
     if (ok) return;

@@ -121,12 +121,13 @@ export function isTextEntryTarget(target: EventTarget | null): boolean {
   );
 }
 
+export const isInside = (target: EventTarget | null, selector: string) =>
+  target instanceof Element && target.closest(selector) !== null;
+
 const CONTROL = "button, select, input, textarea, summary, label, a[href], [role='button'], [tabindex]";
 
 /** Space pressed there works the control. */
-export function isInsideControl(target: EventTarget | null): boolean {
-  return target instanceof Element && target.closest(CONTROL) !== null;
-}
+export const isInsideControl = (target: EventTarget | null) => isInside(target, CONTROL);
 
 export function hasBlockingDialogOpen(): boolean {
   return document.querySelector("dialog[open]") !== null;

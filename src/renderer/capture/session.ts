@@ -72,7 +72,7 @@ function showSession({ captures, sessionPath }: SessionInfo) {
   state.activeCaptureSubmission = null;
   state.activeCaptureSubmissionOrganizationId = null;
   setSessionPath(sessionPath);
-  refreshSelectors();
+  refreshSelectors({ renderCaptureList: false });
   backToLiveViewer();
 }
 

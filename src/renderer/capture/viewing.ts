@@ -3,11 +3,7 @@ import { fileUrlFromPath } from "../app/addresses.ts";
 import { dom } from "../app/dom.ts";
 import { type PageCapture, state } from "../app/state.ts";
 import { renderViewerMagnificationBadge, setMagnification } from "../preview/magnification-badge.ts";
-import {
-  hideQualityIndicator,
-  renderQualityIndicator,
-  updateQualityContext,
-} from "../preview/quality-indicator.ts";
+import { hideQualityIndicator, updateQualityContext } from "../preview/quality-indicator.ts";
 import { clearPhotoViewer, loadPhotoViewer, loadVideoViewer } from "../viewer/photo-viewer.ts";
 import { updateViewerActionButtons } from "./capture-controls.ts";
 import { captureIsVideo, remoteImageSource } from "./captured-media.ts";
@@ -82,5 +78,4 @@ export function backToLiveViewer() {
   clearPhotoViewer();
   setMagnification(state.magnification);
   refreshRoundViewer();
-  renderQualityIndicator(state.quality);
 }

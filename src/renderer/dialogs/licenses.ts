@@ -1,4 +1,5 @@
 import { dom } from "../app/dom.ts";
+import { element } from "../app/element.ts";
 import { unwrapResult } from "../app/errors.ts";
 import { icon } from "../app/icon.ts";
 import type { TextKey } from "../i18n/tables.ts";
@@ -53,21 +54,17 @@ function loadLicenseFile(path: string): Promise<string | null> {
     .catch(() => null);
 }
 
-function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, text: string) {
-  return Object.assign(document.createElement(tag), { textContent: text });
-}
-
 /** A folded section with the entry's notices, or nothing when none of its files came with this copy. */
 async function createLicenseEntry(entry: LicenseEntry): Promise<HTMLElement | null> {
   const texts = await Promise.all(entry.files.map(({ path }) => loadLicenseFile(path)));
   if (texts.every((text) => text === null)) return null;
   const section = document.createElement("details");
-  const summary = element("summary", translate(entry.titleKey));
+  const summary = element("summary", "", translate(entry.titleKey));
   summary.prepend(icon("#icon-chevron-right"));
-  section.append(summary, element("p", translate(entry.descriptionKey)));
+  section.append(summary, element("p", "", translate(entry.descriptionKey)));
   entry.files.forEach(({ labelKey }, index) => {
     const text = texts[index];
-    if (text != null) section.append(element("h3", translate(labelKey)), element("pre", text));
+    if (text != null) section.append(element("h3", "", translate(labelKey)), element("pre", "", text));
   });
   return section;
 }

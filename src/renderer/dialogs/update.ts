@@ -1,5 +1,6 @@
 import type { PendingUpdate } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
+import { element } from "../app/element.ts";
 import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
 import { openDialog } from "./messages.ts";
@@ -14,11 +15,8 @@ function showUpdateStatus(text: string) {
 }
 
 function releaseNote(release: PendingUpdate["releases"][number]) {
-  const title = document.createElement("b");
-  title.textContent = translateWithParams("updateReleaseVersionLabel", "", { version: release.version });
-  const notes = document.createElement("p");
-  notes.textContent = release.notes || translate("updateReleaseNoNotes");
-  return [title, notes];
+  const title = translateWithParams("updateReleaseVersionLabel", "", { version: release.version });
+  return [element("b", "", title), element("p", "", release.notes || translate("updateReleaseNoNotes"))];
 }
 
 export function showUpdateDialogIfNeeded(pending: PendingUpdate | null) {

@@ -1,6 +1,12 @@
+import type { CameraDescriptor } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
+import { CAMERA_TYPE_GSCOPE, state } from "../app/state.ts";
+import { safeString } from "../app/utilities.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
+
+/** The controls of a Smart G-Scope, and the sizes at which it can measure, are its own. */
+export const isGScope = (camera: CameraDescriptor | null) =>
+  safeString(camera?.type).toUpperCase() === CAMERA_TYPE_GSCOPE;
 
 export type Tone = "normal" | "warning" | "error";
 

@@ -1,3 +1,4 @@
+import { PREVIEW_PORT_CHANNEL } from "../../shared/contract/channels.ts";
 import type { PreviewFrameAck, PreviewFrameMessage } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
 import { activeUiMode, state } from "../app/state.ts";
@@ -6,7 +7,6 @@ import { drawFrame } from "./drawing.ts";
 import { recordPreviewFrame } from "./statistics.ts";
 import { setStreamingStatus } from "./status-line.ts";
 
-const PORT_MESSAGE = "camera:preview-port";
 const PREVIEW_PORT_RECONNECT_DELAY_MS = 250;
 
 let previewPortReconnectTimer: ReturnType<typeof setTimeout> | undefined;
@@ -94,7 +94,7 @@ export function closePreviewPort() {
 }
 
 export function handlePreviewPortMessage(event: MessageEvent) {
-  if (event.source === window && event.data === PORT_MESSAGE && event.ports[0])
+  if (event.source === window && event.data === PREVIEW_PORT_CHANNEL && event.ports[0])
     attachPreviewPort(event.ports[0]);
 }
 

@@ -1,9 +1,10 @@
 import { dom } from "../app/dom.ts";
-import { CAMERA_TYPE_GSCOPE, state } from "../app/state.ts";
+import { state } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
 import { showErrorDialog } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { translate } from "../i18n/translate.ts";
+import { isGScope } from "../preview/status-line.ts";
 
 const ACTION_LABEL_KEYS = {
   capture: "handsFreeActionCapture",
@@ -43,7 +44,7 @@ const shortcutInputs = () => [...dom.handsFreeShortcutSettings.querySelectorAll(
 function isRowShown(action: HandsFreeAction): boolean {
   if (action === "recordVideo") return state.videoRecording.available;
   if (!action.startsWith("gscope")) return true;
-  return state.cameras.some((camera) => safeString(camera.type).toUpperCase() === CAMERA_TYPE_GSCOPE);
+  return state.cameras.some(isGScope);
 }
 
 function rowButton(textKey: TextKey, labelledBy: string, onClick: () => void) {

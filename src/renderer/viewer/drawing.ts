@@ -1,7 +1,12 @@
 import { dom } from "../app/dom.ts";
 import { photoViewerState, type ViewerMeasurement } from "../app/state.ts";
 import { drawPhysicalScaleLegend, shouldShowPhysicalScaleLegend } from "../preview/scale-bar.ts";
-import { MEASUREMENT_COLORS, measurementDistanceText, measurementLineWidth } from "./measurements.ts";
+import {
+  MEASUREMENT_COLORS,
+  measurementDistancePixels,
+  measurementDistanceText,
+  measurementLineWidth,
+} from "./measurements.ts";
 import { getSelectedCapture } from "./selection.ts";
 import { updatePhotoViewerCursor, updatePhotoViewerToolbar } from "./toolbar.ts";
 import { clampNumber, currentPhotoViewerScale, fitPhotoViewerToImage } from "./transform.ts";
@@ -69,20 +74,21 @@ function drawMeasurement(
   const { measurementEditMode, activeMeasurementId, hoverMeasurementId } = photoViewerState;
   const highlighted = id === hoverMeasurementId || (measurementEditMode && id === activeMeasurementId);
   const lineWidth = measurementLineWidth(naturalWidth);
+  const ends = [
+    [x1, y1],
+    [x2, y2],
+  ] as const;
 
   context.lineWidth = lineWidth;
   context.strokeStyle = highlighted ? HIGHLIGHT : (MEASUREMENT_COLORS[type ?? ""] ?? "black");
   context.beginPath();
   context.moveTo(x1, y1);
   context.lineTo(x2, y2);
-  const length = Math.hypot(x2 - x1, y2 - y1);
+  const length = measurementDistancePixels(measurement);
   if (length > 0) {
     const tickX = (-(y2 - y1) / length) * 4 * lineWidth;
     const tickY = ((x2 - x1) / length) * 4 * lineWidth;
-    for (const [x, y] of [
-      [x1, y1],
-      [x2, y2],
-    ] as const) {
+    for (const [x, y] of ends) {
       context.moveTo(x - tickX, y - tickY);
       context.lineTo(x + tickX, y + tickY);
     }
@@ -92,10 +98,7 @@ function drawMeasurement(
   if (measurementEditMode && highlighted) {
     context.fillStyle = "#ddd";
     context.strokeStyle = "black";
-    for (const [x, y] of [
-      [x1, y1],
-      [x2, y2],
-    ] as const) {
+    for (const [x, y] of ends) {
       context.beginPath();
       context.arc(x, y, 1.5 * lineWidth, 0, 2 * Math.PI);
       context.fill();

@@ -4,7 +4,7 @@ import { dom } from "../app/dom.ts";
 import { photoViewerState, type ViewerMeasurement } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
 import { getSelectedCapture, selectedCaptureMillimeters } from "./selection.ts";
-import { currentPhotoViewerScale, type Point } from "./transform.ts";
+import { clampNumber, currentPhotoViewerScale, type Point } from "./transform.ts";
 
 export const DEFAULT_MEASUREMENT_TYPE = "CAPILLARY_WIDTH";
 
@@ -77,7 +77,7 @@ export function measurementDistanceText(measurement: CaptureMeasurement): string
 export function linePointDistance({ x, y }: Point, { x1, y1, x2, y2 }: CaptureMeasurement): number {
   const [dx, dy] = [x2 - x1, y2 - y1];
   const squared = dx * dx + dy * dy;
-  const along = squared > 0 ? Math.min(1, Math.max(0, ((x - x1) * dx + (y - y1) * dy) / squared)) : 0;
+  const along = squared > 0 ? clampNumber(((x - x1) * dx + (y - y1) * dy) / squared, 0, 1) : 0;
   return Math.hypot(x - x1 - along * dx, y - y1 - along * dy);
 }
 

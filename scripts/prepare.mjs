@@ -73,9 +73,7 @@ export function install() {
 /** Builds only when a source is newer than the last build, so that a second start is immediate. */
 export async function build() {
   const built = join(root, "dist/main.js");
-  const sources = ["src", "packages", "resources", "scripts"].filter((folder) =>
-    existsSync(join(root, folder)),
-  );
+  const sources = ["src", "packages", "scripts"];
   if (existsSync(built) && statSync(built).mtimeMs > Math.max(...sources.map(newestChange))) return;
   const { buildAll } = await import("./build.mjs");
   await buildAll();

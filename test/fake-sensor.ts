@@ -8,24 +8,18 @@ export const FIELD = 16;
 
 const FRAME = Buffer.from("FRAME\n");
 
-function toI420(nv12: Buffer, pixels: number): Buffer {
-  const chroma = nv12.subarray(pixels);
-  const every = (first: number) => Buffer.from(chroma.filter((_value, index) => index % 2 === first));
-  return Buffer.concat([nv12.subarray(0, pixels), every(0), every(1)]);
-}
-
 /** Returns its stop. */
 export function startFakeSensor(path: string, width: number, height: number): () => void {
   const header = Buffer.from(`YUV4MPEG2 W${width} H${height} F30:1 Ip A1:1 C420jpeg\n`);
-  const picture = new MovingPicture(width, height, "nv12", 7);
+  const picture = new MovingPicture(width, height, "i420", 7);
   const file = openSync(path, "w");
   const starts: number[] = [];
   let length = writeSync(file, header);
   for (const seconds of [0, 0.5]) {
-    const nv12 = Buffer.alloc(width * height * 1.5);
-    picture.draw(nv12, seconds, "clear");
+    const frame = Buffer.alloc(width * height * 1.5);
+    picture.draw(frame, seconds, "clear");
     starts.push(length + FRAME.length);
-    length += writeSync(file, Buffer.concat([FRAME, toI420(nv12, width * height)]));
+    length += writeSync(file, Buffer.concat([FRAME, frame]));
   }
   const row = Buffer.alloc(TIME_BITS * FIELD);
   const writeTime = () => {

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { findBrowser } from "../../packages/shell/src/browser/find.ts";
 import {
   type AppBootstrapData,
   type AppSettings,
@@ -106,7 +107,7 @@ export async function closeBrowser() {
 export async function openPage(
   options: { answers?: Answers; width?: number; height?: number } = {},
 ): Promise<OpenPage> {
-  browser ??= await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  browser ??= await chromium.launch({ executablePath: findBrowser("Vistrel"), args: ["--no-sandbox"] });
   // One page at a time: an older one would go on painting.
   await Promise.all(browser.contexts().map((context) => context.close()));
   const page = await browser.newPage({

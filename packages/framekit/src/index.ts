@@ -7,9 +7,8 @@ export {
   type JpegEncodeResult,
 } from "./jpeg/encode.ts";
 export { imageCodec } from "./jpeg/image-codec.ts";
-export { readJpegSize } from "./jpeg/segments.ts";
 export { resolveKnownCameraDeviceName } from "./known-cameras.ts";
 export { openCaptureLayer } from "./layer.ts";
-export { type RawPixelFormat, rawFrameToRgba, usesBt709 } from "./pixels/raw-frame.ts";
+export { type RawPixelFormat, rawFrameToRgba } from "./pixels/raw-frame.ts";
 export { mirrorRgba, swapRedBlueRgbaInPlace } from "./pixels/rgba.ts";
 export { wifiCounterDelta } from "./wifi-counters.ts";

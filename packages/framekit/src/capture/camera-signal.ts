@@ -1,3 +1,5 @@
+import { RESULT_IO } from "../api.ts";
+
 const STATE = 0;
 const CODE = 1;
 
@@ -34,6 +36,14 @@ export class CameraSignal {
     Atomics.store(this.#words, CODE, code);
     Atomics.store(this.#words, STATE, ENDED);
     Atomics.notify(this.#words, STATE);
+  }
+
+  /** Thread: tells of its crash itself, because the main thread may be waiting for it and hear nothing else. */
+  endOnCrash(): void {
+    process.on("uncaughtException", (error) => {
+      this.ended(RESULT_IO, String(error));
+      process.exit(1);
+    });
   }
 
   get hasEnded(): boolean {

@@ -1,6 +1,5 @@
 // The thread of one open camera: it owns the device and fills the shared frames until it is told to stop.
 import { parentPort, workerData } from "node:worker_threads";
-import { RESULT_IO } from "../api.ts";
 import { runCameraProcess } from "../engine/camera-process.ts";
 import { FrameStore } from "../frames/frame-store.ts";
 import { runSimulatedCamera } from "../simulation/simulated-camera.ts";
@@ -11,11 +10,7 @@ const { frames, jpegs, signal, source } = workerData as CameraWork;
 const store = new FrameStore(frames);
 const jpegStore = jpegs && new FrameStore(jpegs);
 const state = new CameraSignal(signal);
-// Told here, because the main thread may be waiting for this thread and hear nothing else.
-process.on("uncaughtException", (error) => {
-  state.ended(RESULT_IO, String(error));
-  process.exit(1);
-});
+state.endOnCrash();
 
 const stop =
   source.kind === "simulated"

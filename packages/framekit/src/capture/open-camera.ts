@@ -1,5 +1,5 @@
 import { Worker } from "node:worker_threads";
-import { type CameraFrameInfo, type PixelFormat, RESULT_IO, type StreamFormat } from "../api.ts";
+import { type CameraFrameInfo, RESULT_IO, type StreamFormat } from "../api.ts";
 import { builtFile } from "../built-file.ts";
 import type { CameraProcess } from "../engine/camera-process.ts";
 import { FrameStore } from "../frames/frame-store.ts";
@@ -44,8 +44,7 @@ export class OpenCamera {
 
   private constructor({ width, height, frameRate, stream, keepsJpeg, source }: CameraOutput) {
     this.frameRate = frameRate;
-    const pixelFormat: PixelFormat = stream === "mjpeg" ? "i420" : stream;
-    const layout = frameLayout(pixelFormat, width, height);
+    const layout = frameLayout(source.pixelFormat, width, height);
     this.info = { width, height, pixelFormat: stream, ...layout };
     const slots = Math.min(8, Math.max(4, Math.floor(RING_BYTES / layout.dataSize)));
     this.frames = FrameStore.allocate(slots, layout.dataSize);

@@ -4,15 +4,6 @@ import { usesBt709 } from "../pixels/raw-frame.ts";
 /** The time scale of every recording: 100 nanoseconds. */
 export const TICKS_PER_SECOND = 10_000_000;
 
-const FOURCC: Record<PixelFormat, string> = {
-  nv12: "NV12",
-  yuy2: "YUY2",
-  uyvy: "UYVY",
-  i420: "I420",
-  bgra: "BGRA",
-  rgba: "RGBA",
-};
-
 const UNKNOWN_SIZE = Buffer.from("01ffffffffffffff", "hex");
 
 /**
@@ -40,7 +31,7 @@ export function streamHead(width: number, height: number, format: PixelFormat): 
           0xe0,
           element(0xb0, width),
           element(0xba, height),
-          element(0x2eb524, FOURCC[format]),
+          element(0x2eb524, format.toUpperCase()),
           element(0x55b0, element(0x55b1, matrix), element(0x55b9, fullRange ? 2 : 1)),
         ),
       ),

@@ -12,12 +12,7 @@ const port = parentPort as MessagePort;
 const { settings, frames } = workerData as RecorderWork;
 const signal = new CameraSignal((workerData as RecorderWork).signal);
 const counters = new TakeCounters((workerData as RecorderWork).counters);
-
-// Told here, because the main thread may be waiting for this thread and hear nothing else.
-process.on("uncaughtException", (error) => {
-  signal.ended(RESULT_IO, String(error));
-  process.exit(1);
-});
+signal.endOnCrash();
 
 let refusal = "";
 const encoder = new VideoEncoder(settings, () => signal.running(), finish);

@@ -278,11 +278,18 @@ it("shows a video by its brightest frame, made only when no recording runs", asy
   const video = readFileSync(path);
   rmSync(folder, { recursive: true });
   const status = { available: true, recording: true, durationMs: 0, durationLimitMs: null };
+  const captures = [record("take.mp4", {}, { mediaType: "video" })];
   const { page, answers } = await openSession(
-    [record("take.mp4", {}, { mediaType: "video" })],
+    [],
     { "take.mp4": video },
-    { getVideoRecordingStatus: () => status },
+    {
+      bootstrap: { session: bootstrap.session },
+      getVideoRecordingStatus: () => status,
+      openExistingSessionFolder: { sessionPath: "/session", capturesCount: 1, captures },
+    },
   );
+  await page.locator("#videoRecordingButton.video-recording-active").waitFor();
+  await page.locator("#openExistingSessionButton").click();
   const tile = page.locator(".video-thumbnail img");
   await page.waitForTimeout(1500);
   expect(await tile.isHidden()).toBe(true);

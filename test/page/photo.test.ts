@@ -59,10 +59,15 @@ describe("a photo", () => {
     );
   });
 
-  it("is taken by the key also after a switch was clicked", async () => {
-    const { page, asked } = await openMicroscopePage();
-    await page.locator("#autoAdvanceToggle").click();
-    await page.keyboard.press("F4");
+  it.each([
+    ["a switch", ["#autoAdvanceToggle"]],
+    ["a finger", ["#fingerButtons [data-code='L3']"]],
+    ["a card, and again", [".capture-card", ".capture-card"]],
+    ["help, and its end", ["#openHelpButton", "#helpCloseButton"]],
+  ])("is taken by the pedal also after the mouse pressed %s", async (_, controls) => {
+    const { page, asked } = await openMicroscopePage({ captures: [capture("old", "L2/A")] });
+    for (const control of controls) await page.locator(control).click();
+    await page.keyboard.press("Space");
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
   });
 

@@ -252,19 +252,24 @@ function registerAcquisitionOptionsEvents() {
 }
 
 /**
- * Keys pressed in a field belong to it, and Space presses the focused button. Whoever used the mouse there goes on
- * with the pedal, which is to take photos and never to delete one.
+ * Keys pressed in a field belong to it, and Space works the focused button or card. Whoever used the mouse there goes
+ * on with the pedal, which is to take photos.
  */
 function leaveControlsUsedByPointer() {
   let byPointer = false;
   addEventListener("pointerdown", () => (byPointer = true), true);
   addEventListener("keydown", () => (byPointer = false), true);
+  // Heard before the control acts: rebuilt rows and closed dialogs give the focus back to where it was.
   const leaveOn = (type: "change" | "click", controls: string) =>
-    addEventListener(type, ({ target }) => {
-      if (byPointer) (target as Element).closest<HTMLElement>(controls)?.blur();
-    });
-  leaveOn("change", ":is(select, [type='checkbox']):not(dialog *)");
-  leaveOn("click", "#removePhotoButton, .capture-card-delete");
+    addEventListener(
+      type,
+      ({ target }) => {
+        if (byPointer) (target as Element).closest<HTMLElement>(`${controls}:not(dialog *)`)?.blur();
+      },
+      true,
+    );
+  leaveOn("change", ":is(select, [type='checkbox'])");
+  leaveOn("click", ":is(button, [role='button'])");
 }
 
 export function registerCaptureEvents() {

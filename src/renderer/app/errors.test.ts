@@ -32,6 +32,7 @@ describe("mapFriendlyApiError", () => {
       "Proxy authentication is required.",
     ],
     ["a refused connection", failed("connect", { code: "ECONNREFUSED" }), network],
+    ["a refused connection in an error without a message", failed("", { code: "ECONNREFUSED" }), network],
     ["a code only as a whole word", "XECONNRESETX", "XECONNRESETX"],
     ["a network error's name", failed("Load", { name: "NetworkError" }), network],
     ["HTTP 504 with its words", "HTTP 504 Gateway Timeout", timeout],

@@ -89,9 +89,7 @@ function rawMessage(error: unknown): string {
 
 /** The one way from any failure to a text for the user. */
 export function mapFriendlyApiError(error: unknown): string {
-  const message = rawMessage(error).trim();
-  if (!message) return translate("apiErrorUnexpected");
-
+  const message = rawMessage(error).trim() || translate("apiErrorUnexpected");
   const details = (typeof error === "object" && error ? error : {}) as Record<string, unknown>;
   const codeInMessage = (/errorCode"?\s*[:=]\s*"?(\w+)/i.exec(message) ??
     /error code\s+(\w+)/i.exec(message))?.[1];

@@ -34,7 +34,7 @@ export async function buildAll() {
       format: "esm",
       target: "node20",
       splitting: true,
-      external: ["sharp", "ws"],
+      external: ["sharp"],
     }),
     buildPage(common),
   ]);

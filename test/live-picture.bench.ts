@@ -31,20 +31,26 @@ const PROGRAM_PROBE = `
   Object.defineProperty(MessageEvent.prototype, "data", {
     get() {
       const message = data.get.call(this);
-      if (message?.type === "frame") frame = message;
+      if (message?.type === "frame") {
+        frame = message;
+        if (!watched.has(this.target)) watch(this.target);
+      }
       return message;
     },
   });
-  const { postMessage } = MessagePort.prototype;
-  MessagePort.prototype.postMessage = function (message, ...more) {
-    postMessage.call(this, message, ...more);
-    if (message?.type !== "ack") return;
-    const { timestampMs } = frame;
-    shown.frames++;
-    if (message.sequence <= last) shown.outOfOrder++;
-    last = message.sequence;
-    requestAnimationFrame(() => shown.ages.push(Date.now() - timestampMs));
-  };`;
+  const watched = new WeakSet();
+  function watch(port) {
+    watched.add(port);
+    const { postMessage } = port;
+    port.postMessage = (message) => {
+      postMessage(message);
+      shown.frames++;
+      if (message.sequence <= last) shown.outOfOrder++;
+      last = message.sequence;
+      const { timestampMs } = frame;
+      requestAnimationFrame(() => shown.ages.push(Date.now() - timestampMs));
+    };
+  }`;
 
 // Reading the time out of a picture costs something, so only every tenth is read.
 const YARDSTICK_PAGE = `

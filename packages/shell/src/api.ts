@@ -228,7 +228,7 @@ export interface PageContents extends EventEmitter<ContentsEvents> {
   send(channel: string, payload?: unknown): void;
   /**
    * Connects a message port to the top frame and announces it there on `channel`. Messages posted before the
-   * page has taken its end wait for it.
+   * page has taken its end wait for it. There, the bytes of a message hold until the next one comes.
    */
   openPort(channel: string): Port;
   openDevTools(): void;

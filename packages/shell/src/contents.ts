@@ -11,7 +11,7 @@ import {
   SHELL_TO_PAGE,
   type ToPage,
 } from "./page/wire.ts";
-import type { PortServer } from "./ports.ts";
+import type { PagePort, PortServer } from "./ports.ts";
 
 export interface ContentsParts {
   addresses: Addresses;
@@ -34,7 +34,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   readonly #parts: ContentsParts;
   readonly #frames = new Map<string, Frame>();
   readonly #contexts = new Map<number, string>();
-  readonly #openPorts = new Set<Port>();
+  readonly #openPorts = new Map<string, PagePort>();
   #session: ProtocolSession | null = null;
   #topFrame = "";
   #topContext: number | null = null;
@@ -89,9 +89,12 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     });
     session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
       const frame = this.#frames.get(this.#contexts.get(executionContextId) ?? "") ?? null;
-      this.#parts.receive({ contents: this, frame }, decodeText(payload, fromBase64) as FromPage, (answer) =>
-        this.#deliver(answer, executionContextId),
-      );
+      const message = decodeText(payload, fromBase64) as FromPage;
+      if (message.kind === "port") this.#openPorts.get(message.address)?.receive(message.message);
+      else
+        this.#parts.receive({ contents: this, frame }, message, (answer) =>
+          this.#deliver(answer, executionContextId),
+        );
     });
     session.once("detached", () => {
       if (this.#session !== session) return;
@@ -116,8 +119,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   openPort(channel: string): Port {
     const { port, address } = this.#parts.ports.open();
-    this.#openPorts.add(port);
-    port.once("close", () => this.#openPorts.delete(port));
+    this.#openPorts.set(address, port);
+    port.once("close", () => this.#openPorts.delete(address));
     if (this.#topContext === null) port.close();
     else this.#deliver({ kind: "event", channel, port: address }, this.#topContext);
     return port;
@@ -155,9 +158,9 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     });
   }
 
-  /** The socket of a page that went away may linger; its port must not. */
+  /** The connection of a page that went away may linger; its port must not. */
   #closePorts(): void {
-    for (const port of this.#openPorts) port.close();
+    for (const port of this.#openPorts.values()) port.close();
   }
 
   #deliver(message: ToPage, context: number): void {

@@ -3,7 +3,6 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { WebSocket } from "ws";
 import { PortServer } from "./ports.ts";
 import { evaluate, HOME, session, startTestShell, type TestShell } from "./test-shell.ts";
 
@@ -106,16 +105,12 @@ test("a player is given a long video in pieces", async () => {
 
 test("only the program's own page gets a port, and only once", async () => {
   const ports = await PortServer.start("https://page");
-  const attempt = (address: string, origin: string) =>
-    new Promise((resolve) => {
-      const socket = new WebSocket(address, { origin });
-      socket.on("open", () => resolve("open"));
-      socket.on("error", () => resolve("refused"));
-    });
+  const attempt = async (address: string, origin: string) =>
+    (await fetch(address, { headers: { origin } })).status;
   const { address } = ports.open();
-  expect(await attempt(address, "https://elsewhere")).toBe("refused");
-  expect(await attempt(`${ports.origin}/guess`, "https://page")).toBe("refused");
-  expect(await attempt(address, "https://page")).toBe("open");
-  expect(await attempt(address, "https://page")).toBe("refused");
+  expect(await attempt(address, "https://elsewhere")).toBe(403);
+  expect(await attempt(`${ports.origin}/guess`, "https://page")).toBe(403);
+  expect(await attempt(address, "https://page")).toBe(200);
+  expect(await attempt(address, "https://page")).toBe(403);
   ports.stop();
 });

@@ -1,48 +1,48 @@
-// Message ports to pages. Live frames are too large for the browser's control pipe, so a socket on the loopback
-// address carries them. Every program on the computer can reach it: each port has a token of its own, used once,
-// and only the program's own pages may connect.
+// Message ports to pages. What a page says is short and travels with its other messages; live frames are too large for
+// the browser's control pipe, so an answer without end on the loopback address carries them. Every program on the
+// computer can ask there: each port has a token of its own, used once, and only the program's own pages may connect.
 import { randomBytes } from "node:crypto";
 import { EventEmitter, once } from "node:events";
+import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { type WebSocket, WebSocketServer } from "ws";
 import type { Port, PortEvents, PortMessage } from "./api.ts";
-import { packFrame, unpackFrame } from "./page/wire.ts";
+import { packFrame } from "./page/wire.ts";
 
 const LOOPBACK = "127.0.0.1";
-const MAX_FRAME_BYTES = 256 * 1024 * 1024;
 const BLOCK = 64 * 1024;
 
 export class PortServer {
-  readonly #server: WebSocketServer;
+  readonly #server: Server;
   readonly #waiting = new Map<string, PagePort>();
   readonly #open = new Set<PagePort>();
 
   private constructor(pageOrigin: string) {
-    this.#server = new WebSocketServer({
-      host: LOOPBACK,
-      port: 0,
-      perMessageDeflate: false,
-      maxPayload: MAX_FRAME_BYTES,
-      verifyClient: ({ origin, req }: { origin: string; req: { url?: string } }) =>
-        origin === pageOrigin && this.#waiting.has(req.url ?? ""),
-    });
-    this.#server.on("connection", (socket, request) => {
-      const port = this.#waiting.get(request.url ?? "");
-      this.#waiting.delete(request.url ?? "");
-      if (port) port.connect(socket);
-      else socket.terminate();
+    this.#server = createServer((request, response) => {
+      const path = request.url ?? "";
+      const port = request.headers.origin === pageOrigin ? this.#waiting.get(path) : undefined;
+      if (!port) {
+        response.writeHead(403).end();
+        return;
+      }
+      this.#waiting.delete(path);
+      response.writeHead(200, {
+        "Access-Control-Allow-Origin": pageOrigin,
+        "Cache-Control": "no-store",
+        "Content-Type": "application/octet-stream",
+      });
+      port.connect(response);
     });
   }
 
   static async start(pageOrigin: string): Promise<PortServer> {
     const ports = new PortServer(pageOrigin);
-    await once(ports.#server, "listening");
+    await once(ports.#server.listen(0, LOOPBACK), "listening");
     return ports;
   }
 
   /** What a page's security policy has to allow. */
   get origin(): string {
-    return `ws://${LOOPBACK}:${(this.#server.address() as AddressInfo).port}`;
+    return `http://${LOOPBACK}:${(this.#server.address() as AddressInfo).port}`;
   }
 
   /** A port and the address at which the page finds its other end. */
@@ -60,13 +60,13 @@ export class PortServer {
 
   stop(): void {
     for (const port of this.#open) port.close();
-    for (const socket of this.#server.clients) socket.terminate();
     this.#server.close();
+    this.#server.closeAllConnections();
   }
 }
 
-class PagePort extends EventEmitter<PortEvents> implements Port {
-  #socket: WebSocket | null = null;
+export class PagePort extends EventEmitter<PortEvents> implements Port {
+  #page: ServerResponse | null = null;
   #early: Uint8Array[] = [];
   #spare: ArrayBuffer | null = null;
   #closed = false;
@@ -75,32 +75,38 @@ class PagePort extends EventEmitter<PortEvents> implements Port {
     return this.#closed;
   }
 
-  connect(socket: WebSocket): void {
-    this.#socket = socket;
-    socket.on("message", (data: Buffer<ArrayBuffer>) => {
-      if (!this.#closed) this.emit("message", unpackFrame(data));
-    });
-    socket.on("error", () => socket.terminate());
-    socket.on("close", () => this.#end());
-    for (const frame of this.#early) socket.send(frame);
+  connect(page: ServerResponse): void {
+    this.#page = page;
+    page.on("close", () => this.close());
+    page.flushHeaders();
+    for (const frame of this.#early) page.write(frame);
     this.#early = [];
+  }
+
+  /** What the page has posted. */
+  receive(message: unknown): void {
+    if (!this.#closed) this.emit("message", message);
   }
 
   post(message: PortMessage): void {
     if (this.#closed) throw new Error("The message port is closed");
     const frame = packFrame(message, (size) => new Uint8Array(this.#takeBuffer(size), 0, size));
-    if (!this.#socket) {
+    if (!this.#page) {
       this.#early.push(frame);
       return;
     }
-    this.#socket.send(frame, (error) => {
+    this.#page.write(frame, (error) => {
       if (!error) this.#spare = frame.buffer;
     });
   }
 
   close(): void {
-    this.#socket?.close();
-    this.#end();
+    if (this.#closed) return;
+    this.#closed = true;
+    this.#early = [];
+    this.#spare = null;
+    this.#page?.end();
+    this.emit("close");
   }
 
   /** Frames follow each other in the same size; the last one's memory is free once the system has taken it. */
@@ -110,13 +116,5 @@ class PagePort extends EventEmitter<PortEvents> implements Port {
     return spare && spare.byteLength >= size && spare.byteLength < size + 2 * BLOCK
       ? spare
       : new ArrayBuffer(Math.ceil(size / BLOCK) * BLOCK);
-  }
-
-  #end(): void {
-    if (this.#closed) return;
-    this.#closed = true;
-    this.#early = [];
-    this.#spare = null;
-    this.emit("close");
   }
 }

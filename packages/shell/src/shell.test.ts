@@ -103,8 +103,8 @@ test("a port carries bytes both ways, and each end learns that the other has clo
   port.post({ n: 2, data: reused });
   await vi.waitFor(() => expect(answers).toHaveLength(2));
   expect(answers).toEqual([
-    { seen: 1, data: Buffer.from([2, 3, 4]) },
-    { seen: 2, data: Buffer.from([10, 10, 10]) },
+    { seen: 1, data: new Uint8Array([2, 3, 4]) },
+    { seen: 2, data: new Uint8Array([10, 10, 10]) },
   ]);
 
   port.close();

@@ -110,7 +110,7 @@ test("a step that hangs ends the process after ten seconds, without a lock", asy
       bundle: true,
       platform: "node",
       format: "esm",
-      external: ["sharp", "ws"],
+      external: ["sharp"],
     });
     writeFileSync(join(home, ".vistrel.lock"), "");
     const start = performance.now();

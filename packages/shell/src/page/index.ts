@@ -46,7 +46,10 @@ export function connectToMain(): MainConnection {
   function receive(text: string): void {
     const message = decodeText(text, fromBase64) as ToPage;
     if (message.kind === "event") {
-      const ports = message.port ? [openPortTo(message.port)] : [];
+      const { port: address } = message;
+      const ports = address
+        ? [openPortTo(address, (words) => post({ kind: "port", address, message: words }))]
+        : [];
       for (const listener of [...(listeners.get(message.channel) ?? [])]) {
         try {
           listener(message.payload, ports);

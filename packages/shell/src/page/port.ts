@@ -1,31 +1,51 @@
-import { packFrame, unpackFrame } from "./wire.ts";
+import { FRAME_HEAD_BYTES } from "./wire.ts";
 
-/** An ordinary message port whose other end lies in the main process. It also fires "close". */
-export function openPortTo(address: string): MessagePort {
-  const { port1: inner, port2: outer } = new MessageChannel();
-  const socket = new WebSocket(address);
-  socket.binaryType = "arraybuffer";
-  const early: Uint8Array<ArrayBuffer>[] = [];
+/**
+ * A message port whose other end lies in the main process. It also fires "close". It keeps nothing for a late listener,
+ * and the bytes of a message hold until the next one comes.
+ */
+export function openPortTo(address: string, post: (message: unknown) => void): MessagePort {
+  const port = new MessageChannel().port1;
+  const connection = new AbortController();
+  port.postMessage = post;
+  port.close = () => connection.abort();
+  receive(port, address, connection.signal)
+    // A connection that breaks has ended too.
+    .catch(() => {})
+    .finally(() => port.dispatchEvent(new Event("close")));
+  return port;
+}
 
-  inner.onmessage = ({ data }) => {
-    const frame = packFrame(data, (size) => new Uint8Array(size));
-    if (socket.readyState === WebSocket.CONNECTING) early.push(frame);
-    else socket.send(frame);
-  };
-  socket.onopen = () => {
-    for (const frame of early.splice(0)) socket.send(frame);
-  };
-  socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
-    inner.postMessage(unpackFrame(new Uint8Array(data)), [data]);
-  };
-  socket.onclose = () => {
-    inner.close();
-    outer.dispatchEvent(new Event("close"));
-  };
-  // A port tells its other end nothing when it is closed.
-  outer.close = () => {
-    MessagePort.prototype.close.call(outer);
-    socket.close();
-  };
-  return outer;
+async function receive(port: MessagePort, address: string, signal: AbortSignal): Promise<void> {
+  const { body } = await fetch(address, { signal });
+  const reader = body!.getReader({ mode: "byob" });
+  let head = new ArrayBuffer(FRAME_HEAD_BYTES);
+  // New memory for each frame would cost more than reading it. One is filled while the page still looks at the other.
+  let [next, last] = [new ArrayBuffer(0), new ArrayBuffer(0)];
+  for (;;) {
+    head = await fill(reader, head, FRAME_HEAD_BYTES);
+    const [fields, bytes] = [new DataView(head).getUint32(0), new DataView(head).getUint32(4)];
+    if (next.byteLength < fields + bytes) next = new ArrayBuffer(fields + bytes);
+    next = await fill(reader, next, fields + bytes);
+    const message = JSON.parse(new TextDecoder().decode(new Uint8Array(next, 0, fields)));
+    if (bytes > 0) message.data = new Uint8Array(next, fields, bytes);
+    port.dispatchEvent(new MessageEvent("message", { data: message }));
+    [next, last] = [last, next];
+  }
+}
+
+/** Reading takes the memory away and gives it back. */
+async function fill(
+  reader: ReadableStreamBYOBReader,
+  memory: ArrayBuffer,
+  length: number,
+): Promise<ArrayBuffer> {
+  let buffer = memory;
+  for (let filled = 0; filled < length; ) {
+    const { value, done } = await reader.read(new Uint8Array(buffer, filled, length - filled));
+    if (done) throw new Error("The main process has closed the port");
+    buffer = value.buffer;
+    filled += value.length;
+  }
+  return buffer;
 }

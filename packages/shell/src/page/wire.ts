@@ -1,8 +1,9 @@
-// The words that both ends of the line use. Text travels as JSON, message ports carry frames.
+// The words that both ends of the line use.
 
 export type FromPage =
   | { kind: "invoke"; id: number; channel: string; payload?: unknown }
   | { kind: "send"; channel: string; payload?: unknown }
+  | { kind: "port"; address: string; message: unknown }
   | { kind: "command"; name: string }
   | { kind: "window-changed" }
   | { kind: "focus" }
@@ -36,27 +37,22 @@ export function decodeText(text: string, fromBase64: (text: string) => Uint8Arra
   );
 }
 
-const LENGTH_BYTES = 4;
+/** How many bytes the fields have as JSON, and how many follow them. */
+export const FRAME_HEAD_BYTES = 8;
 
-/** The length of the fields, the fields as JSON, then the bytes of `data` as they are. */
+/** The head, the fields, then the bytes of `data` as they are. */
 export function packFrame(
   message: object,
   allocate: (size: number) => Uint8Array<ArrayBuffer>,
 ): Uint8Array<ArrayBuffer> {
-  const { data, ...fields } = message as { data?: unknown };
-  const bytes = data instanceof Uint8Array ? data : undefined;
-  const header = new TextEncoder().encode(JSON.stringify(bytes ? fields : message));
-  const frame = allocate(LENGTH_BYTES + header.length + (bytes?.length ?? 0));
-  new DataView(frame.buffer, frame.byteOffset).setUint32(0, header.length);
-  frame.set(header, LENGTH_BYTES);
-  if (bytes) frame.set(bytes, LENGTH_BYTES + header.length);
+  const { data, ...others } = message as { data?: unknown };
+  const bytes = data instanceof Uint8Array ? data : new Uint8Array();
+  const fields = new TextEncoder().encode(JSON.stringify(data === bytes ? others : message));
+  const frame = allocate(FRAME_HEAD_BYTES + fields.length + bytes.length);
+  const head = new DataView(frame.buffer, frame.byteOffset);
+  head.setUint32(0, fields.length);
+  head.setUint32(4, bytes.length);
+  frame.set(fields, FRAME_HEAD_BYTES);
+  frame.set(bytes, FRAME_HEAD_BYTES + fields.length);
   return frame;
-}
-
-/** `data` of the message is a view into the frame. */
-export function unpackFrame(frame: Uint8Array<ArrayBuffer>): object {
-  const length = new DataView(frame.buffer, frame.byteOffset).getUint32(0);
-  const end = LENGTH_BYTES + length;
-  const message = JSON.parse(new TextDecoder().decode(frame.subarray(LENGTH_BYTES, end)));
-  return frame.length > end ? { ...message, data: frame.subarray(end) } : message;
 }

@@ -5,7 +5,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { atomicWriteFile, atomicWriteFilePairSync, atomicWriteFileSync } from "./atomic-file.ts";
+import {
+  atomicWriteFile,
+  atomicWriteFilePairSync,
+  atomicWriteFileSync,
+  makeFolderSync,
+} from "./atomic-file.ts";
 
 let folder: string;
 beforeEach(() => {
@@ -46,6 +51,15 @@ test("writes to one path run one after another, and one that fails does not stop
   expect(results.map((result) => result.status)).toEqual(["rejected", ...data.map(() => "fulfilled")]);
   expect(fs.readFileSync(join(folder, "a"), "utf8")).toBe(data.at(-1));
   expect(fs.readdirSync(folder).sort()).toEqual(["a", "blocked"]);
+});
+
+test.runIf(process.platform !== "win32")("a new folder is written down in the ones above it", () => {
+  const opened = vi.spyOn(fs, "openSync");
+  const flushed = vi.spyOn(fs, "fsyncSync");
+  makeFolderSync(join(folder, "clinic/session"));
+  makeFolderSync(join(folder, "clinic/session"));
+  expect(opened.mock.calls.map(([path]) => path)).toEqual([join(folder, "clinic"), folder]);
+  expect(flushed).toHaveBeenCalledTimes(2);
 });
 
 describe("when a step on the disk fails", () => {

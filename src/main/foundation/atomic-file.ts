@@ -37,6 +37,13 @@ export function flushFolderSync(path: string): void {
   syncDisk.flushFolder(path);
 }
 
+/** Makes a folder and its missing parents. A file is only as safe as the names of the folders above it. */
+export function makeFolderSync(path: string): void {
+  const first = fs.mkdirSync(path, { recursive: true });
+  for (let made = path; first && made.length >= first.length; made = dirname(made))
+    flushFolderSync(dirname(made));
+}
+
 const lastWrites = new Map<string, Promise<void>>();
 
 /** The steps on the disk, as plain calls or as promises. */

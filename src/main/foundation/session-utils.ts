@@ -1,8 +1,9 @@
 // Where captures lie and what they are called: names that users see, send on and open again.
 import { randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { makeFolderSync } from "./atomic-file.ts";
 
 /** What the desktop shell knows of the user's folders. */
 export interface UserFolders {
@@ -51,7 +52,7 @@ export function createSessionFolder(app: UserFolders, override?: string | null):
   const chosen = override?.trim() ? resolve(override.trim()) : null;
   const root = chosen && isUsable(chosen) ? chosen : defaultSessionBaseFolder(app);
   const folder = join(root, `Vistrel_Session_${formatDateForPath(new Date())}`);
-  mkdirSync(folder, { recursive: true });
+  makeFolderSync(folder);
   return folder;
 }
 

@@ -1,8 +1,8 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { CaptureCamera } from "../../camera/capture-access.ts";
+import { makeFolderSync } from "../../foundation/atomic-file.ts";
 import { formatDateForPath } from "../../foundation/session-utils.ts";
 
 const TEMP_CAPTURE_ROOT_NAME = "Vistrel_TemporaryCaptures";
@@ -11,6 +11,6 @@ const TEMP_CAPTURE_ROOT_NAME = "Vistrel_TemporaryCaptures";
 export function createTemporaryCaptureFolder(app: Pick<CaptureCamera["app"], "folders">): string {
   const name = `Capture_${formatDateForPath(new Date())}_${randomBytes(3).toString("hex")}`;
   const folder = join(app.folders.temporary || tmpdir(), TEMP_CAPTURE_ROOT_NAME, name);
-  mkdirSync(folder, { recursive: true });
+  makeFolderSync(folder);
   return folder;
 }

@@ -1,4 +1,3 @@
-import { mkdirSync } from "node:fs";
 import { rm, rmdir } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type {
@@ -11,6 +10,7 @@ import type {
 } from "../../../shared/contract/index.ts";
 import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { makeFolderSync } from "../../foundation/atomic-file.ts";
 import { createSessionFolder } from "../../foundation/session-utils.ts";
 import { mainText, resolveLanguage } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
@@ -78,7 +78,7 @@ export class CaptureSessions {
   /** The folder of a session, made when its first capture needs it. */
   ensureFolder(session: CaptureSession, madeMessage: string): string {
     if (session.path) {
-      mkdirSync(session.path, { recursive: true });
+      makeFolderSync(session.path);
     } else {
       const root = this.#camera.settingsStore?.get().defaultSessionFolder ?? undefined;
       session.path = createSessionFolder(this.#camera.app, root);

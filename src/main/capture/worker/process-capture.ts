@@ -1,7 +1,6 @@
-import { mkdirSync } from "node:fs";
 import { mirrorRgba, rawFrameToRgba, swapRedBlueRgbaInPlace } from "@quillon/framekit";
 import type { BestMomentRecord, CaptureRecord } from "../../../shared/contract/index.ts";
-import { atomicWriteFileSync } from "../../foundation/atomic-file.ts";
+import { atomicWriteFileSync, makeFolderSync } from "../../foundation/atomic-file.ts";
 import { imageFileName } from "../../foundation/session-utils.ts";
 import { injectExifIntoJpeg, jpegContainsCaptureUuid } from "../metadata/exif-utils.ts";
 import {
@@ -41,7 +40,7 @@ export async function processCapture(job: CaptureJob, encodeJpeg: EncodeJpeg): P
   jpeg = withExif(jpeg, metadata, job.appVersion);
 
   const capturedAt = new Date(metadata.timestamp);
-  mkdirSync(job.outputDirectory, { recursive: true });
+  makeFolderSync(job.outputDirectory);
   // No wait between the choice of the name and the write: two jobs can never pick the same one.
   const { fileName, targetPath } = uniqueCaptureTarget(
     job.outputDirectory,

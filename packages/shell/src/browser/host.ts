@@ -163,7 +163,11 @@ export class BrowserHost {
     // The page's own `window.open` is switched off; a world of its own has a fresh one.
     const opened = session.send("Page.createIsolatedWorld", { frameId }).then(({ executionContextId }) =>
       session.send("Runtime.evaluate", {
-        expression: `void open("about:blank", "_blank", "popup,noopener,width=${width},height=${height}")`,
+        expression: `{
+          const left = screen.availLeft + (screen.availWidth - ${width}) / 2;
+          const top = screen.availTop + (screen.availHeight - ${height}) / 2;
+          open("about:blank", "_blank", "popup,noopener,width=${width},height=${height},left=" + left + ",top=" + top);
+        }`,
         contextId: executionContextId,
         userGesture: true,
       }),

@@ -52,7 +52,8 @@ const SWITCHES = [
 
 const describe = ({ address, width, height }: NewWindow) => [
   `--window-size=${width},${height}`,
-  `--app=${address}`,
+  // Every window is called by this address until its page has a title, but only up to a question mark.
+  `--app=${address.replace("data:text/html", "$&;?")}`,
 ];
 
 export class BrowserProcess {

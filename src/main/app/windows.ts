@@ -125,6 +125,11 @@ export function createMainWindow(shell: Shell): ShellWindow {
     sharedState.cameraService?.stopCamera();
     void loadPage(shell, window, PAGE_ADDRESS);
   });
+  shell.on("process-gone", ({ type }) => {
+    // This time the window goes with its browser, and nobody should have to wonder why.
+    if (type !== "browser" || !reloaded || sharedState.shutdownInProgress) return;
+    void endWithMessage(shell, mainText(getLanguage(shell), "commonUnexpectedError"));
+  });
   return window;
 }
 
@@ -135,8 +140,14 @@ export async function loadPage(shell: Shell, window: ShellWindow, address: strin
   } catch (error) {
     log.error("Main window load failed", describeError(error));
     if (window.closed || window.visible) return;
-    await shell.dialogs.error(shell.name, errorMessage(error));
-    sharedState.forceWindowClose = true;
-    shell.quit();
+    await endWithMessage(shell, errorMessage(error));
   }
+}
+
+async function endWithMessage(shell: Shell, message: string): Promise<void> {
+  // The last window may be closing, but the program stays until its message was read.
+  shell.removeAllListeners("all-windows-closed");
+  await shell.dialogs.error(shell.name, message);
+  sharedState.forceWindowClose = true;
+  shell.quit();
 }

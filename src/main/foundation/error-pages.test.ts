@@ -17,11 +17,13 @@ function open(html: string, bridge: Record<string, () => Promise<unknown>>) {
       { disabled: false, textContent } as Button,
     ]),
   );
+  const link = { href: /<a href="([^"]+)"/.exec(html)![1]!, onclick: (_event: object) => {} };
   const location = { href: "data:", reload: vi.fn() };
   runInNewContext(/<script>(.*)<\/script>/s.exec(html)![1]!, {
     OrbelleDesktopAPI: bridge,
     document: {
       getElementById: (id: string) => buttons[id],
+      querySelector: () => link,
       querySelectorAll: () => Object.values(buttons),
     },
     location,
@@ -30,7 +32,7 @@ function open(html: string, bridge: Record<string, () => Promise<unknown>>) {
     buttons[id]!.onclick();
     await setImmediate();
   };
-  return { buttons, location, click };
+  return { buttons, link, location, click };
 }
 
 const never = () => new Promise(() => {});
@@ -41,10 +43,16 @@ test("escaping", () => {
   expect(escapeHtml(`<a title="it's">&lt;`)).toBe("&lt;a title=&quot;it's&quot;&gt;&amp;lt;");
 });
 
-test("the contact line is a working mail link", () => {
+test("the contact line is a mail link, which the program opens: its window shows no other addresses", () => {
   for (const html of [buildLocalStackErrorHtml("de", appUrl), buildLocalApiCrashedHtml("de")]) {
     expect(html).toContain('<html lang="de">');
     expect(html).toMatch(/<a href="mailto:([^"]+)">\1<\/a>/);
+    const openExternalUrl = vi.fn(never);
+    const preventDefault = vi.fn();
+    const { link } = open(html, { openExternalUrl });
+    link.onclick({ target: link, preventDefault });
+    expect(preventDefault).toHaveBeenCalledOnce();
+    expect(openExternalUrl).toHaveBeenCalledWith({ url: "mailto:support@orbelle.example" });
   }
 });
 

@@ -112,6 +112,10 @@ function buildPage(language: LanguageCode, content: PageContent): string {
       <p class="contact">${mainText(language, "localStackContactText")}</p>
     </main>
     <script>${content.script}
+      document.querySelector(".contact a").onclick = (event) => {
+        event.preventDefault();
+        OrbelleDesktopAPI.openExternalUrl({ url: event.target.href });
+      };
     </script>
   </body>
 </html>

@@ -11,7 +11,6 @@ import {
   writeFileSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -25,7 +24,8 @@ declare global {
 }
 
 export const MAIN = fileURLToPath(new URL("../dist/main.js", import.meta.url));
-const PATIENCE_MS = 15_000;
+/** Ends what hangs, before the test runner does: only this tells why, and stops the program. */
+const PATIENCE_MS = 60_000;
 
 /** A message box's button by its index, or what a file picker gives. */
 export type DialogAnswer = { button: number } | { paths: string[] } | { cancelled: true };
@@ -61,7 +61,6 @@ export interface Program {
 export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
   const home = mkdtempSync(join(tmpdir(), "vistrel-home-"));
   const userData = join(home, ".config/vistrel");
-  const port = await freePort();
   const answers = join(home, "answers.jsonl");
   const answer = (dialog: DialogAnswer) => appendFileSync(answers, `${JSON.stringify(dialog)}\n`);
   for (const folder of [userData, join(home, ".vistrel"), join(home, "tmp")])
@@ -76,17 +75,12 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     HOME: home,
     TMPDIR: join(home, "tmp"),
     ORBELLE_HEADLESS: "1",
-    ORBELLE_DEVTOOLS_PORT: String(port),
+    ORBELLE_DEVTOOLS_PORT: "0",
     ORBELLE_DIALOG_ANSWERS: answers,
     ...options.env,
   };
   const child = spawn(process.execPath, [options.entry ?? MAIN], { cwd: home, env, stdio: "ignore" });
-  // A test that runs out of time does not get to stop its program.
-  const abandon = () => child.kill("SIGKILL");
-  process.once("exit", abandon);
-  const ended = new Promise<number | null>((resolve) => child.once("exit", resolve)).finally(() =>
-    process.off("exit", abandon),
-  );
+  const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
 
   const log = () => {
     const folder = join(userData, "logs");
@@ -102,17 +96,21 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     await ended;
     clearTimeout(force);
     await browser?.close();
-    await rm(home, { recursive: true, force: true, maxRetries: 5 });
+    await rm(home, { recursive: true, force: true, maxRetries: 10 });
   };
 
   const findPage = async () => {
     const end = Date.now() + PATIENCE_MS;
     while (child.exitCode === null && Date.now() < end) {
       try {
-        if (!browser?.isConnected()) browser = await connect(port);
+        if (!browser?.isConnected()) browser = await connect(join(userData, "browser"));
         const pages = browser.contexts().flatMap((context) => context.pages());
         const page = pages.find((candidate) => candidate.url().endsWith("/index.html"));
-        if (page && (await page.evaluate(() => "OrbelleDesktopAPI" in globalThis))) return page;
+        if (
+          page &&
+          (await page.evaluate(`"OrbelleDesktopAPI" in globalThis && document.readyState === "complete"`))
+        )
+          return page;
       } catch {
         // The browser is starting, or the page is just being replaced.
       }
@@ -132,10 +130,9 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
 }
 
 /** Playwright listens to all network traffic. Each live frame would then be copied to it, at a second a frame. */
-async function connect(port: number): Promise<Browser> {
-  const answer = await fetch(`http://127.0.0.1:${port}/json/version`);
-  const { webSocketDebuggerUrl } = (await answer.json()) as { webSocketDebuggerUrl: string };
-  const socket = new WebSocket(webSocketDebuggerUrl, { perMessageDeflate: false });
+async function connect(profile: string): Promise<Browser> {
+  const [port, path] = readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n");
+  const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { perMessageDeflate: false });
   await once(socket, "open");
   const transport: ConnectOverCDPTransport = {
     send: (message) => socket.send(JSON.stringify(message).replace("Network.enable", "Network.disable")),
@@ -144,14 +141,4 @@ async function connect(port: number): Promise<Browser> {
   socket.on("message", (text) => transport.onmessage?.(JSON.parse(String(text))));
   socket.on("close", () => transport.onclose?.());
   return chromium.connectOverCDP(transport);
-}
-
-function freePort(): Promise<number> {
-  return new Promise((resolve, reject) => {
-    const server = createServer().once("error", reject);
-    server.listen(0, "127.0.0.1", () => {
-      const { port } = server.address() as { port: number };
-      server.close(() => resolve(port));
-    });
-  });
 }

@@ -133,7 +133,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
         executable,
         profile: join(this.folders.userData, "browser"),
         headless: isHeadless(),
-        devToolsPort: this.installed ? null : Number(process.env.ORBELLE_DEVTOOLS_PORT) || null,
+        devToolsPort: this.installed ? undefined : process.env.ORBELLE_DEVTOOLS_PORT,
         isolated: [this.#addresses.browsers],
         windowClass: this.name,
       },

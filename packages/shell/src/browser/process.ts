@@ -11,7 +11,8 @@ export interface BrowserOptions {
   /** Kept between runs: it holds the cookies and the storage of the embedded pages. */
   profile: string;
   headless: boolean;
-  devToolsPort: number | null;
+  /** "0" takes any free port, and the browser writes it into its profile. */
+  devToolsPort?: string;
   /** Origins that get a process of their own, so that an embedded page can be driven by itself. */
   isolated: string[];
   /** Names the program's windows for the task bar. */
@@ -75,7 +76,7 @@ export class BrowserProcess {
     ];
     // A screen that is not there measures 800 by 600 otherwise, too little for most windows.
     if (options.headless) switches.push("--headless", "--screen-info={1920x1080}");
-    if (options.devToolsPort !== null) switches.push(`--remote-debugging-port=${options.devToolsPort}`);
+    if (options.devToolsPort) switches.push(`--remote-debugging-port=${options.devToolsPort}`);
     // The browser's sandbox refuses to work for root, who builds in containers; the second switch hides its bar.
     if (process.getuid?.() === 0) switches.push("--no-sandbox", "--test-type");
 

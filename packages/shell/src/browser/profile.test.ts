@@ -59,7 +59,7 @@ test("a browser that cannot start says why, and is not tried for ever", async ()
   const script = `#!/bin/sh\necho start >> ${root}/starts\necho "[1:1:0101/1:ERROR:a/zygote.cc:1] No usable sandbox! Install it. Or else." >&2\nexit 1\n`;
   writeFileSync(executable, script, { mode: 0o755 });
   const host = new BrowserHost(
-    { executable, profile, headless: true, devToolsPort: null, isolated: [], windowClass: "Test" },
+    { executable, profile, headless: true, isolated: [], windowClass: "Test" },
     { started() {}, ended() {}, gpuGone() {}, pageCrashed() {} },
   );
   const opened = host.openPage({ width: 1, height: 1, ground: "data:,", hidden: false });

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -86,8 +86,11 @@ function topLevelBoxes(): string[] {
   return types;
 }
 
-const encoderOf = (take: string) =>
-  execFileSync("pgrep", ["-f", `file:${take}$`], { encoding: "utf8" }).trim();
+/** The process that writes the take; 0 when it has ended. */
+const encoder = () => Number(spawnSync("pgrep", ["-f", `file:${path}$`], { encoding: "utf8" }).stdout);
+
+/** Each is a second that plays without the ones after it. */
+const fragments = () => readFileSync(path, "latin1").split("moof").length - 1;
 
 test("a take keeps the capture times and becomes an ordinary MP4 of High profile", async () => {
   const { recorder, send } = testCamera("yuy2");
@@ -100,7 +103,6 @@ test("a take keeps the capture times and becomes an ordinary MP4 of High profile
     await pause(5);
   }
   expect(recorder.cameraRecordingStatus!()).toMatchObject({ recording: true, error: "" });
-  await pause(50);
   expect(recorder.cameraRecordingStop!()).toBe(0);
 
   const expected = times.map((time) => Math.round((time - times[0]!) * 10_000));
@@ -138,11 +140,7 @@ test.each<[PixelFormat, number, number, number[]]>([
 ])("%s at %i x %i keeps its colours", async (format, width, height, pixel) => {
   const { recorder, send } = testCamera(format, width, height);
   recorder.cameraRecordingStart!(path, width, height, 30, 2_000_000);
-  for (let i = 0; i < 3; i++) {
-    send(pixel, 1000 + i * 33);
-    await pause(10);
-  }
-  await pause(50);
+  for (let i = 0; i < 3; i++) send(pixel, 1000 + i * 33);
   expect(recorder.cameraRecordingStop!()).toBe(0);
   const rgb = execFileSync("ffmpeg", [
     ...["-v", "error", "-i", path, "-frames:v", "1", "-vf", "scale=in_color_matrix=bt709"],
@@ -184,10 +182,12 @@ test("a take whose encoder is killed ends by itself, and what was recorded so fa
   recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000);
   for (let i = 0; i < 120; i++) {
     send([i, 128, i, 128], 1000 + i * 33.3);
-    await pause(4);
+    // The camera has room for 64 frames.
+    if (i % 60 === 59) await expect.poll(() => recorder.cameraRecordingStatus!().framesWritten).toBe(i + 1);
   }
-  process.kill(Number(encoderOf(path)), "SIGKILL");
-  await expect.poll(() => recorder.cameraRecordingStatus!().recording, { timeout: 5000 }).toBe(false);
+  await expect.poll(fragments).toBeGreaterThanOrEqual(2);
+  process.kill(encoder(), "SIGKILL");
+  await expect.poll(() => recorder.cameraRecordingStatus!().recording).toBe(false);
   const { error, framesWritten } = recorder.cameraRecordingStatus!();
   expect(error).toBe("The video encoder stopped: SIGKILL");
   // Four seconds were sent; the last one may be lost.
@@ -201,7 +201,7 @@ test("a disk that is full from the start is named as the reason", async () => {
   const { recorder, send } = testCamera("yuy2");
   expect(recorder.cameraRecordingStart!("/dev/full", WIDTH, HEIGHT, 30, 2_000_000)).toBe(0);
   send([120, 110, 130, 140], 1000);
-  await expect.poll(() => recorder.cameraRecordingStatus!().recording, { timeout: 5000 }).toBe(false);
+  await expect.poll(() => recorder.cameraRecordingStatus!().recording).toBe(false);
   const error = "The video encoder stopped: No space left on device";
   expect(recorder.cameraRecordingStatus!()).toMatchObject({ error, framesWritten: 0 });
 });
@@ -212,25 +212,16 @@ test.each(["alone", "with its encoder"])(
     const program = await recordingProgram();
     try {
       await new Promise((resolve) => program.stdout!.once("data", resolve));
-      const encoder = Number(encoderOf(path));
+      await expect.poll(fragments).toBeGreaterThanOrEqual(2);
       program.kill("SIGKILL");
-      if (how !== "alone") process.kill(encoder, "SIGKILL");
-      await expect.poll(() => isRunning(encoder), { timeout: 5000 }).toBe(false);
+      if (how !== "alone") process.kill(encoder(), "SIGKILL");
+      await expect.poll(encoder).toBe(0);
       expect(decodedFrames()).toBeGreaterThanOrEqual(how === "alone" ? 115 : 60);
     } finally {
       program.kill("SIGKILL");
     }
   },
 );
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 /** A program of its own that records 120 frames, says so and goes on waiting. */
 async function recordingProgram(): Promise<ChildProcess> {
@@ -246,8 +237,9 @@ async function recordingProgram(): Promise<ChildProcess> {
           if (recorder.externalRecordingEnqueue(pixels.fill(i), ${WIDTH}, ${HEIGHT}, "rgba", i * 33_333)) i++;
           await new Promise((resolve) => setTimeout(resolve, 4));
         }
-        setTimeout(() => console.log("recorded"), 200);
-        setInterval(() => {}, 1000);`,
+        const timer = setInterval(() => {
+          if (recorder.externalRecordingStatus().framesWritten === 120) console.log("recorded");
+        }, 10);`,
       resolveDir: fileURLToPath(new URL(".", import.meta.url)),
       loader: "ts",
     },

@@ -16,10 +16,12 @@ signal.endOnCrash();
 
 let refusal = "";
 const encoder = new VideoEncoder(settings, () => signal.running(), finish);
-const stopFeeding = frames ? followCamera(new FrameStore(frames)) : () => {};
+const camera = frames && followCamera(new FrameStore(frames));
 
 port.on("message", (message: HandedFrame | "stop") => {
   if (message === "stop") {
+    // What the camera has delivered until now belongs to the take.
+    camera?.takeFrames();
     end();
   } else {
     const { pixels, format, time } = message;
@@ -29,12 +31,12 @@ port.on("message", (message: HandedFrame | "stop") => {
 
 function end(reason = ""): void {
   refusal ||= reason;
-  stopFeeding();
+  camera?.leave();
   encoder.end();
 }
 
 function finish(encoderFailure: string): void {
-  stopFeeding();
+  camera?.leave();
   port.close();
   const reason = encoderFailure || refusal;
   try {
@@ -46,14 +48,14 @@ function finish(encoderFailure: string): void {
   }
 }
 
-/** Follows the camera frame by frame; returns its stop. */
-function followCamera(store: FrameStore): () => void {
+/** Follows the camera frame by frame until it leaves. */
+function followCamera(store: FrameStore) {
   const spare: Uint8Array[] = [];
   let waitingBytes = 0;
   let next = store.newest + 1;
   let start: number | undefined;
 
-  const timer = setInterval(() => {
+  const takeFrames = () => {
     // While the encoder is behind, the frames stay where they are until the camera needs their memory.
     for (; next <= store.newest && waitingBytes < MAX_WAITING_BYTES; next++) {
       // An encoder that cannot keep up gets one frame in four until it can: better than a gap of seconds.
@@ -75,6 +77,7 @@ function followCamera(store: FrameStore): () => void {
         spare.push(data);
       });
     }
-  }, 4);
-  return () => clearInterval(timer);
+  };
+  const timer = setInterval(takeFrames, 4);
+  return { takeFrames, leave: () => clearInterval(timer) };
 }

@@ -127,6 +127,7 @@ describe("a camera", () => {
     await emit("onCameraStatus", status("ready"));
     await expect.poll(() => calls.filter((call) => call.member === "setVideoProcAmp").length).toBe(2);
     await page.locator("#openCameraControlsButton.has-changes").click();
+    await page.locator("#cameraControlsDialog[open]").waitFor();
 
     // In one breath: the second change must not bring back what the first removes.
     await page.locator("#cameraControlsList").evaluate((list) => {
@@ -184,6 +185,7 @@ it("stores a camera's value with that camera, although another was chosen meanwh
   let accept = (_result: object) => {};
   answers.setVideoProcAmp = () => new Promise((resolve) => (accept = resolve));
   await page.getByLabel("Brightness: Auto").uncheck();
+  await expect.poll(() => calls.some((call) => call.member === "setVideoProcAmp")).toBe(true);
   await page.getByRole("button", { name: "Close" }).click();
   await page.locator("#cameraSelect").selectOption("camera-2");
   accept({ ok: true });
@@ -196,19 +198,22 @@ it("never gives one camera the look of another that was chosen just before", asy
   const other = { ...camera, key: "camera-2", deviceId: "usb#VID_A168&PID_0990#1" };
   const stored = { ...settings, cameraControls: { "vid_0ac8&pid_3420": { 0: 200 } } };
   const waiting: ((answer: boolean) => void)[] = [];
-  const { page, calls, emit } = await openPage({
+  const { page, calls, emit, answers, settled } = await openPage({
     answers: {
-      bootstrap: { ...bootstrap, cameras: [camera, other], settings: stored },
+      bootstrap: { ...bootstrap, settings: stored },
+      listCameras: [camera, other],
       selectCamera,
-      hasVideoProcAmp: () => new Promise((resolve) => waiting.push(resolve)),
       setVideoProcAmp: { ok: true },
     },
   });
+  answers.hasVideoProcAmp = () => new Promise((resolve) => waiting.push(resolve));
+  await page.locator("#refreshCamerasButton").click();
   await expect.poll(() => waiting.length).toBeGreaterThan(0);
   await page.locator("#cameraSelect").selectOption("camera-2");
   await emit("onCameraStatus", status("ready", { cameraKey: "camera-2", sessionId: 2 }));
+  answers.hasVideoProcAmp = true;
   for (const answer of waiting) answer(true);
-  await page.waitForTimeout(300);
+  await settled();
   expect(calls.filter((call) => call.member === "setVideoProcAmp")).toEqual([]);
 });
 
@@ -220,11 +225,12 @@ it("keeps the list's choice when an unmeasurable size of a Smart G-Scope is decl
     formatIndex,
   }));
   const scope = { ...camera, type: "GSCOPE", formats: sizes };
-  const { page, calls } = await openPage({
+  const { page, calls, settled } = await openPage({
     answers: { bootstrap: { ...bootstrap, cameras: [scope] }, selectCamera, showConfirmDialog: false },
   });
   const list = page.getByLabel("Resolution");
   await list.selectOption("640x480");
   await expect.poll(() => list.inputValue()).toBe("1920x1080");
+  await settled();
   expect(calls.some(({ member }) => member === "updateSettings")).toBe(false);
 });

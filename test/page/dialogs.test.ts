@@ -28,7 +28,7 @@ describe("the update prompt", () => {
       answers: { getPendingUpdate: pending, updateAction: { handled: false } },
     });
     await page.getByRole("button", { name: "Download" }).click();
-    expect(await page.locator("#updateStatus").textContent()).toBe("Unexpected error");
+    await expect.poll(() => page.locator("#updateStatus").textContent()).toBe("Unexpected error");
     answers.updateAction = { handled: true };
     await page.getByRole("button", { name: "Skip This Version" }).click();
     await page.locator("#updateDialog").waitFor({ state: "hidden" });
@@ -38,7 +38,7 @@ describe("the update prompt", () => {
 });
 
 it("lists each licence once, however often the dialog is opened while the files are read", async () => {
-  const { page } = await openPage({
+  const { page, settled } = await openPage({
     answers: {
       readLicense: async ({ path }: { path: string }) => {
         await new Promise((resolve) => setTimeout(resolve, 200));
@@ -52,8 +52,7 @@ it("lists each licence once, however often the dialog is opened while the files 
     await page.getByRole("button", { name: "View licenses" }).click();
     if (opening === 0) await page.keyboard.press("Escape");
   }
-  await page.locator("#licensesList details").first().waitFor();
-  await page.waitForTimeout(300);
+  await settled();
   expect(await page.locator("#licensesList summary").allTextContents()).toEqual(["Runtime dependencies"]);
 });
 
@@ -89,7 +88,7 @@ it("asks for one line of text: as typed, possibly empty, or nothing when cancell
 });
 
 it("opens the makers' pages outside the program, in the user's language where there is one", async () => {
-  const { page, calls, emit } = await openPage();
+  const { page, calls, emit, settled } = await openPage();
   await page.locator("#brandLockup").press("Enter");
   await page.locator("#openHelpButton").press("Enter");
   await page.getByRole("link", { name: /learning resources/ }).click();
@@ -97,6 +96,7 @@ it("opens the makers' pages outside the program, in the user's language where th
   await emit("onSettingsChanged", { settings: { ...settings, language: "es" }, source: "settings:update" });
   await page.locator("#openHelpButton").click();
   await page.locator("#helpLearningLink").click();
+  await settled();
   const opened = calls.filter(({ member }) => member === "openExternalUrl").map(({ payload }) => payload);
   expect(opened).toEqual([
     { url: "https://www.orbelle.example/?utm_source=orbelle-desktop" },

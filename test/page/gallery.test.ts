@@ -93,15 +93,17 @@ describe("removing", () => {
   });
 
   it("by a card leaves another viewed item alone, and nothing happens when declined", async () => {
-    const { page, read, answers, session, asked } = await openMicroscopePage({
+    const { page, read, answers, session, asked, settled } = await openMicroscopePage({
       captures: [...structuredClone(captures), capture("A2", "L2/A")],
     });
     await page.locator(".capture-card", { hasText: "A2" }).click();
     const remove = page.getByRole("button", { name: "Delete: A.jpeg" });
     answers.showConfirmDialog = false;
     await remove.click();
+    await settled();
     // The pedal's next press does not ask again, which one more press would confirm.
     await page.keyboard.press("Space");
+    await settled();
     expect(asked("showConfirmDialog")).toHaveLength(1);
     answers.showConfirmDialog = true;
     await remove.click();

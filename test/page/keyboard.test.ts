@@ -40,6 +40,7 @@ describe("the keyboard", () => {
     await page.keyboard.press("F4");
     expect(await page.locator("#helpDialog").isVisible()).toBe(true);
     await page.keyboard.press("Escape");
+    await opened.settled();
     expect(photos()).toBe(7);
   });
 
@@ -48,7 +49,8 @@ describe("the keyboard", () => {
     await page.keyboard.down("Control");
     await page.keyboard.down("Alt");
     for (let press = 0; press < 3; press += 1) await page.keyboard.down("c");
-    await expect.poll(photos).toBe(1);
+    await opened.settled();
+    expect(photos()).toBe(1);
   });
 
   it("moves between sectors and fingers, by built-in and by own keys", async () => {

@@ -19,7 +19,9 @@ const textsOfPage = (page: OpenPage["page"]) =>
 const others = (Object.keys(I18N) as LanguageCode[]).filter((language) => language !== "en");
 
 it("leaves no English on any screen or dialog, one language after the other", async () => {
-  const { page, emit } = await openPage({ answers: { bootstrap: { ...bootstrap, cameras: [camera] } } });
+  const { page, emit, settled } = await openPage({
+    answers: { bootstrap: { ...bootstrap, cameras: [camera] } },
+  });
   await page.getByRole("button", { name: "Settings" }).click();
   for (const language of others) {
     const table = I18N[language];
@@ -29,6 +31,7 @@ it("leaves no English on any screen or dialog, one language after the other", as
     // What is built when a dialog opens takes the language then.
     await page.evaluate("document.querySelector('#settingsDialog').close()");
     await page.locator("#openSettingsButton").click();
+    await settled();
     expect(
       (await textsOfPage(page)).filter((text) => onlyEnglish.has(text)),
       language,

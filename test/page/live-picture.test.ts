@@ -85,12 +85,14 @@ async function openLive(prepare = "") {
   await opened.page.evaluate(`{${prepare}} setPreviewRendererOverrideForTest("auto")`);
   opened.calls.length = 0;
   await opened.emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "connecting" });
-  const reports = () =>
-    opened.calls
+  const reports = async () => {
+    await opened.settled();
+    return opened.calls
       .filter(({ member }) => member === "reportCameraRendererDiagnostic")
       .map(({ payload }) => payload as CameraRendererDiagnostic);
-  const codes = () =>
-    reports().map(({ code, details }) => [code, details?.backend].filter(Boolean).join(" "));
+  };
+  const codes = async () =>
+    (await reports()).map(({ code, details }) => [code, details?.backend].filter(Boolean).join(" "));
   const colorsAt = (...points: [number, number][]) =>
     opened.page.evaluate<number[][]>(`{
       const live = document.getElementById("previewCanvas");
@@ -119,18 +121,17 @@ describe.each(RENDERERS)("drawn with %s", (backend, prepare, override) => {
         [1280, 4, format === "nv12" || format === "yuy2" || format === "uyvy" ? 24 : 0],
       ] as const) {
         await emit("onFrame", stripes(format, width, height));
-        const shown = await colorsAt(
-          [0, 0],
-          [width - 1, 0],
-          [width - 2, height - 1],
-          [width - 1, height - 1],
-        );
         const expected = [[255, green, 0], [255, green, 0], RGB.black, RGB.white].flat();
-        const error = Math.max(...shown.flat().map((value, index) => Math.abs(value - expected[index]!)));
-        expect(error, `${format} ${width}x${height}: ${JSON.stringify(shown)}`).toBeLessThanOrEqual(2);
+        const largestError = async () => {
+          const [right, bottom] = [width - 1, height - 1];
+          const shown = await colorsAt([0, 0], [right, 0], [right - 1, bottom], [right, bottom]);
+          return Math.max(...shown.flat().map((value, index) => Math.abs(value - expected[index]!)));
+        };
+        // Polled, as the browser converts some formats in the background.
+        await expect.poll(largestError, { message: `${format} ${width}x${height}` }).toBeLessThanOrEqual(2);
       }
     }
-    expect(new Set(codes())).toEqual(
+    expect(new Set(await codes())).toEqual(
       new Set([`preview-render-backend ${backend}`, ...(backend === "2d" ? ["webgl-unavailable"] : [])]),
     );
   });
@@ -144,7 +145,7 @@ describe("a GPU that fails", () => {
     await emit("onFrame", stripes("yuy2", 64, 48));
     expect(await colorsAt([0, 0], [63, 47])).toEqual([RGB.red, RGB.white]);
     await emit("onFrame", stripes("nv12", 64, 48));
-    expect(codes()).toEqual([
+    expect(await codes()).toEqual([
       "webgl-yuy2-precision-fallback webgl1",
       "webgl-yuy2-precision-fallback webgl1",
       "format-shader-fallback webgl1",
@@ -157,8 +158,8 @@ describe("a GPU that fails", () => {
     const outOfMemory = `WebGL2RenderingContext.prototype.drawArrays = function () { this.enable(0); };`;
     const { emit, colorsAt, codes } = await openLive(WITH_GPU + outOfMemory);
     await emit("onFrame", stripes("nv12", 64, 48));
-    expect(await colorsAt([0, 0], [63, 47])).toEqual([[254, 0, 0], RGB.white]);
-    expect(codes()).toEqual(["webgl-render-failed webgl2", "preview-render-backend 2d"]);
+    await expect.poll(() => colorsAt([0, 0], [63, 47])).toEqual([[254, 0, 0], RGB.white]);
+    expect(await codes()).toEqual(["webgl-render-failed webgl2", "preview-render-backend 2d"]);
   });
 
   it("and loses its context is replaced by the processor", async () => {
@@ -171,7 +172,7 @@ describe("a GPU that fails", () => {
     })`);
     await show();
     expect(await colorsAt([0, 0])).toEqual([RGB.white]);
-    expect(codes()).toEqual([
+    expect(await codes()).toEqual([
       "preview-render-backend webgl2",
       "webgl-context-lost",
       "webgl-initialization-failed webgl2",
@@ -188,7 +189,7 @@ describe("a frame that cannot be drawn", () => {
     await show(broken);
     await show();
     for (let times = 0; times < 4; times++) await show(broken);
-    const failures = reports().filter(({ code }) => code.startsWith("invalid"));
+    const failures = (await reports()).filter(({ code }) => code.startsWith("invalid"));
     const sizes = { width: 3, height: 2, bytesPerRow: 8, dataLength: 16, pixelFormat: "nv12" };
     const usual = {
       cameraKey: camera.key,
@@ -229,27 +230,27 @@ describe("the preview port", () => {
     const { page, show, colorsAt, codes, calls } = await openLive();
     const gray = (level: number) => ({ data: new Uint8Array(16).fill(level) });
     const color = async () => (await colorsAt([0, 0]))[0]![0];
-    const post = async (sequence: number, message: object) => {
-      await page.evaluate((sent) => (globalThis as unknown as { post(message: unknown): void }).post(sent), {
+    const post = (sequence: number, message: object) =>
+      page.evaluate((sent) => (globalThis as unknown as { post(message: unknown): void }).post(sent), {
         type: "frame",
         ...frame,
         sequence,
         ...message,
       });
-      await page.evaluate("new Promise((resolve) => setTimeout(resolve, 50))");
-    };
+    const acknowledged = () => page.evaluate("acknowledged");
     await page.evaluate(`document.getElementById("cameraStatus").textContent = "By ipc-event"`);
     await page.evaluate(`{${OPEN_PORT}}`);
-    await post(1, { ...gray(10), sessionId: 0 });
-    await post(2, { ...gray(20), type: "else" });
-    await post(3, { data: undefined });
+    await post(1, { ...gray(10), type: "else" });
+    await post(2, { data: undefined });
+    await post(3, { ...gray(20), sessionId: 0 });
+    await expect.poll(acknowledged).toEqual([3]);
     await show(gray(30));
     expect(await color()).toBe(30);
     await post(4, gray(40));
     await post(5, { ...gray(50), width: 0 });
+    await expect.poll(acknowledged).toEqual([3, 4, 5]);
     await show(gray(60));
     expect(await color()).toBe(40);
-    expect(await page.evaluate("acknowledged")).toEqual([1, 4, 5]);
 
     const requests = () => calls.filter(({ member }) => member === "requestPreviewPort").length;
     expect(requests()).toBe(0);
@@ -257,7 +258,7 @@ describe("the preview port", () => {
     await show(gray(70));
     expect(await color()).toBe(70);
     await expect.poll(requests).toBe(1);
-    expect(codes()).toContain("preview-port-closed");
+    expect(await codes()).toContain("preview-port-closed");
   });
 });
 

@@ -84,6 +84,8 @@ export interface OpenPage {
   answers: Answers;
   /** Sends an event of the main process. */
   emit(member: Member, payload: unknown): Promise<void>;
+  /** Waits until the page has the answers to all that it has asked, and to what it asked then. */
+  settled(): Promise<unknown>;
   /** Errors that reached the page's console or its error events. */
   problems: string[];
 }
@@ -92,6 +94,7 @@ export interface OpenPage {
 interface PageScope {
   emitBridgeEvent(member: string, payload: unknown): void;
   requestOfBridge(member: string, payload: unknown): Promise<unknown>;
+  unansweredRequests: number;
   OrbelleDesktopAPI: unknown;
   document: { fonts: { ready: Promise<unknown> } };
 }
@@ -112,6 +115,8 @@ export async function openPage(
   await Promise.all(browser.contexts().map((context) => context.close()));
   const page = await browser.newPage({
     viewport: { width: options.width ?? 1520, height: options.height ?? 980 },
+    // What is on the page stands there at once, and not in the middle of a transition.
+    reducedMotion: "reduce",
   });
   const opened: OpenPage = {
     page,
@@ -122,6 +127,7 @@ export async function openPage(
         member,
         payload,
       ] as const),
+    settled: () => page.waitForFunction("unansweredRequests === 0"),
     problems: [],
   };
   page.on("pageerror", (error) => opened.problems.push(String(error)));
@@ -148,6 +154,7 @@ export async function openPage(
     (members) => {
       const listeners: Record<string, ((payload: unknown) => void)[]> = {};
       const scope = globalThis as unknown as PageScope;
+      scope.unansweredRequests = 0;
       scope.emitBridgeEvent = (member: string, payload: unknown) =>
         listeners[member]?.forEach((listener) => {
           listener(payload);
@@ -162,7 +169,12 @@ export async function openPage(
                   listeners[member] = listeners[member]!.filter((other) => other !== listener);
                 };
               }
-            : (payload: unknown) => scope.requestOfBridge(member, payload),
+            : (payload: unknown) => {
+                scope.unansweredRequests += 1;
+                return scope.requestOfBridge(member, payload).finally(() => {
+                  scope.unansweredRequests -= 1;
+                });
+              },
         ]),
       );
     },
@@ -170,5 +182,6 @@ export async function openPage(
   );
   await page.goto(`${origin}/index.html`);
   await page.evaluate(() => (globalThis as unknown as PageScope).document.fonts.ready);
+  await opened.settled();
   return opened;
 }

@@ -40,17 +40,19 @@ async function openRecorder(settings = {}, stopped = {}) {
 
 describe("the record button", () => {
   it("shows the running time, stays usable without a camera, and lists the take once it is stopped", async () => {
-    const { page, emit, button, label, change, cards, asked } = await openRecorder();
+    const { page, emit, button, label, change, cards, asked, settled } = await openRecorder();
     await button.click();
     await expect.poll(label).toBe("Stop Recording (00:00)");
     change({ durationMs: 3_725_000 });
     await page.clock.runFor(1000);
     await expect.poll(label).toBe("Stop Recording (01:02:05)");
     await emit("onCameraStatus", { cameraKey: null, sessionId: 1, state: "stopped", message: "Gone" });
+    await settled();
     const before = asked("getSessionInfo").length;
     await button.click();
     await expect.poll(cards).toEqual(["take.jpeg"]);
     await page.clock.runFor(3000);
+    await settled();
     expect(asked("getSessionInfo")).toHaveLength(before + 1);
     expect(await label()).toBe("Record Video");
     expect(await button.isDisabled()).toBe(true);
@@ -88,7 +90,7 @@ describe("the record button", () => {
 });
 
 it("records for the time that the menu names, when it is one", async () => {
-  const { page, asked, button, label } = await openRecorder();
+  const { page, asked, button, label, settled } = await openRecorder();
   const start = async (unit: string, value: string) => {
     await page.locator("#videoRecordingOptionsButton").click();
     await page.locator("#videoDurationLimitUnit").selectOption(unit);
@@ -103,6 +105,7 @@ it("records for the time that the menu names, when it is one", async () => {
     await start(unit, value);
     await page.keyboard.press("Escape");
   }
+  await settled();
   expect(asked("startVideoRecording")).toEqual([]);
   for (const [unit, value] of [
     ["3600", "168"],

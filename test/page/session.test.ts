@@ -59,9 +59,10 @@ it.each([
     if (answer instanceof Error) throw answer;
     return answer;
   };
-  const { page, read, asked } = await openMicroscopePage({ answers: { openExistingSessionFolder } });
+  const { page, read, asked, settled } = await openMicroscopePage({ answers: { openExistingSessionFolder } });
   await page.locator("#openExistingSessionButton").click();
   await expect.poll(read).toMatchObject({ status: expect.stringMatching(status) });
+  await settled();
   expect(asked("showWarningDialog")).toHaveLength(1);
   await page.locator("#sessionLoadOverlay").waitFor({ state: "hidden" });
   expect(await page.locator("#openExistingSessionButton").isVisible()).toBe(true);

@@ -8,6 +8,7 @@ async function openSettings(answers: Answers = {}) {
   const opened = await openPage({ answers });
   const { page, calls } = opened;
   await page.getByRole("button", { name: "Settings" }).click();
+  await opened.settled();
   const saved = () => calls.filter(({ member }) => member === "updateSettings").map(({ payload }) => payload);
   const save = () => page.getByRole("button", { name: "Save", exact: true }).click();
   return {
@@ -49,7 +50,7 @@ describe("the Settings dialog", () => {
     await page.getByLabel("Network proxy").selectOption("manual");
     await page.getByText("Advanced settings").click();
     await save();
-    expect(await error.textContent()).toBe("Enter a proxy URI for manual proxy mode.");
+    await expect.poll(() => error.textContent()).toBe("Enter a proxy URI for manual proxy mode.");
     await page.keyboard.press("Escape");
     await expect.poll(() => page.evaluate("document.activeElement.id")).toBe("settingProxyUrl");
     expect(await dialog.isVisible()).toBe(true);
@@ -120,7 +121,7 @@ describe("the Settings dialog", () => {
     for (const key of ["F4", "F1", "u"]) {
       await record("Remove selected element", key);
       await save();
-      expect(await error.textContent()).toBe(conflict);
+      await expect.poll(() => error.textContent()).toBe(conflict);
       await page.getByRole("button", { name: "OK" }).click();
     }
     expect(saved()).toEqual([]);

@@ -4,13 +4,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import sharp from "sharp";
-import { afterAll, describe, expect, it, vi } from "vitest";
+import { afterAll, describe, expect, it } from "vitest";
 import type { CaptureMeasurement, SaveMeasurementsRequest } from "../../src/shared/contract/index.ts";
 import { type Answers, bootstrap, camera, closeBrowser, openPage } from "./open-page.ts";
 
 afterAll(closeBrowser);
-// Many gestures in a browser that draws without a graphics card.
-vi.setConfig({ testTimeout: 60_000 });
 
 const picture = (width: number, height: number, background: string) =>
   sharp({ create: { width, height, channels: 3, background } })
@@ -92,7 +90,10 @@ it("never shows a photo that was decoded too late, nor one from before", async (
   await card("blue").click();
   await expect.poll(() => shownColor(page)).toBe("blue");
   deliver(red);
-  await page.waitForTimeout(300);
+  // Whoever asks for it now has it, and so has whoever asked before.
+  await page.evaluate(
+    `Object.assign(new Image(), { src: "/_file_?path=" + encodeURIComponent("/session/late.jpeg") }).decode()`,
+  );
   expect(await shownColor(page)).toBe("blue");
   await card("broken").click();
   await page.getByAltText("broken.jpeg (photo unavailable)").last().waitFor();
@@ -109,12 +110,15 @@ it("gives no tools to a photo that is shown for its review time, but zooms it", 
   });
   const percent = page.locator("#photoViewerZoomIndicator");
   const toolbar = page.locator("#photoViewerToolbar");
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
   await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
   await page.keyboard.press("F4");
   await canvas.hover();
   await page.mouse.wheel(0, -1);
   await expect.poll(() => percent.textContent()).toBe("110%");
   expect(await toolbar.isHidden()).toBe(true);
+  await page.clock.runFor(3000);
   await page.locator("#captureButton").waitFor();
   await page.locator("#sectorButtons button").first().click();
   await card("taken").click();
@@ -192,7 +196,7 @@ describe("measurements", () => {
     ]);
 
   it("are drawn, moved, retyped and deleted, each change with one save of the whole list", async () => {
-    const { page, at, saves } = await openPhoto({ measurements: [stored] });
+    const { page, at, saves, settled } = await openPhoto({ measurements: [stored] });
     const last = () => rounded(saves().at(-1) ?? []);
     await page.locator("#measurementModeButton").click();
     await page.locator("#measurementTypeSelect").selectOption("CAPILLARY_LENGTH");
@@ -218,15 +222,20 @@ describe("measurements", () => {
     await page.mouse.click(...at(650, 500), { button: "right" });
     await menu.getByText("Delete measurement").click();
     await expect.poll(last).toEqual([[500, 1000, 2000, 1200, "CAPILLARY_LENGTH"]]);
+    await settled();
     expect(saves()).toHaveLength(5);
   });
 
   it("cannot be drawn without a scale, but removed", async () => {
-    const { page, at, saves } = await openPhoto({ measurements: [stored], wholeWidthMillimeters: null });
+    const { page, at, saves, settled } = await openPhoto({
+      measurements: [stored],
+      wholeWidthMillimeters: null,
+    });
     const edit = page.locator("#measurementModeButton");
     expect(await edit.isDisabled()).toBe(true);
     expect(await edit.getAttribute("title")).toBe("Measurements require image width calibration");
     await drag(page, at(500, 1000), at(700, 1200));
+    await settled();
     expect(saves()).toEqual([]);
     await page.mouse.click(...at(650, 500), { button: "right" });
     await page.getByText("Delete measurement").click();
@@ -239,7 +248,7 @@ describe("measurements", () => {
       await new Promise((resolve) => setTimeout(resolve, measurements.length === 1 ? 400 : 0));
       return { ...capture, metadata: { ...capture.metadata, measurements } };
     };
-    const { page, at, saves, card } = await openPhoto(
+    const { page, at, saves, card, settled } = await openPhoto(
       {},
       { saveCaptureMeasurements: answer },
       { storageMode: "temporary", uploadStatus: "uploaded" },
@@ -248,7 +257,7 @@ describe("measurements", () => {
     await edit.click();
     await drag(page, at(500, 1000), at(700, 1200));
     await drag(page, at(900, 1000), at(1100, 1200));
-    await page.waitForTimeout(600);
+    await settled();
     await page.locator("#backToLiveButton").click();
     expect(await card("photo").innerText()).toContain("Saved");
     await card("photo").click();

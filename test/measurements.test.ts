@@ -12,7 +12,7 @@ let program: Program | undefined;
 afterAll(async () => {
   await program?.stop();
   rmSync(folder, { recursive: true });
-}, 20_000);
+});
 
 async function reopenFolder() {
   program = await startProgram({
@@ -53,4 +53,4 @@ test("five quick edits, and the program closed at once: the last list is in the 
   const session = await again.evaluate(() => OrbelleDesktopAPI.getSessionInfo());
   expect(session).toMatchObject({ data: { captures: [{ metadata: { measurements: stored } }] } });
   expect(await again.locator("#measurementVisibilityButton").innerText()).toBe("Hide measurements");
-}, 90_000);
+});

@@ -1,4 +1,4 @@
-import { execFile, execFileSync } from "node:child_process";
+import { execFile, execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -6,7 +6,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { PAGE_TO_SHELL, SHELL_TO_PAGE } from "../packages/shell/src/page/wire.ts";
 import { BRIDGE_MEMBERS } from "../src/shared/contract/index.ts";
 import { MAIN, type Program, startProgram } from "./program.ts";
@@ -16,8 +16,6 @@ const MANIFEST = `<updates>
   <release version="9.1.0"><notes lang="en">Finer pictures</notes></release>
 </updates>`;
 const releases = createServer((_request, response) => response.end(MANIFEST));
-// A busy machine takes its time.
-const PATIENCE = { timeout: 15_000 };
 let program: Program;
 beforeAll(async () => {
   await once(releases.listen(0, "127.0.0.1"), "listening");
@@ -27,7 +25,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program?.stop();
   releases.close();
-}, 20_000);
+});
 
 test("every request that the page can make is answered with an envelope", async () => {
   const ending = ["quitApp", "restartApp", "saveLocalConfig"];
@@ -49,13 +47,9 @@ test("every request that the page can make is answered with an envelope", async 
 
 test("a newer release is offered until the user skips it", async () => {
   const ask = () => program.page.evaluate(() => OrbelleDesktopAPI.getPendingUpdate());
-  await vi.waitFor(
-    async () =>
-      expect(await ask()).toMatchObject({
-        data: { latestVersion: "9.1.0", releases: [{ version: "9.1.0", notes: "Finer pictures" }] },
-      }),
-    PATIENCE,
-  );
+  await expect.poll(ask).toMatchObject({
+    data: { latestVersion: "9.1.0", releases: [{ version: "9.1.0", notes: "Finer pictures" }] },
+  });
   const skip = { action: "skip", version: "9.1.0" } as const;
   await program.page.evaluate((request) => OrbelleDesktopAPI.updateAction(request), skip);
   expect(await ask()).toEqual({ ok: true, data: null });
@@ -135,23 +129,23 @@ test("a page that stood still gets its live picture back", async () => {
       return Number(/Drawn (\d+).*ipc-port/.exec(text ?? "")?.[1] ?? 0);
     };
     const before = await drawn();
-    await expect.poll(drawn, PATIENCE).toBeGreaterThan(before);
+    await expect.poll(drawn).toBeGreaterThan(before);
   };
   // An earlier test stopped the camera.
   const selected = logged("Camera selected");
   await page.evaluate("document.querySelector('#refreshCamerasButton').click()");
-  await expect.poll(() => logged("Camera selected"), PATIENCE).toBeGreaterThan(selected);
+  await expect.poll(() => logged("Camera selected")).toBeGreaterThan(selected);
   await drawsOn();
 
   const attached = logged("IPC preview port attached");
   await page.evaluate("{ const end = performance.now() + 5000; while (performance.now() < end); }");
-  await expect.poll(() => logged("IPC preview port attached"), PATIENCE).toBeGreaterThan(attached);
+  await expect.poll(() => logged("IPC preview port attached")).toBeGreaterThan(attached);
   await drawsOn();
 });
 
 test("a second start hands over to the first and ends", async () => {
   await run(process.execPath, [MAIN, "orbelle://auth/callback"], { env: program.env });
-  await vi.waitFor(() => expect(program.log()).toContain("App event: second-instance"));
+  await expect.poll(program.log).toContain("App event: second-instance");
   expect(program.process.exitCode).toBeNull();
 });
 
@@ -163,7 +157,8 @@ test("a killed browser is started again, and no capture is lost", async () => {
     await OrbelleDesktopAPI.selectCamera({ key: cameras.data![0]!.key });
     for (;;) {
       const answer = await OrbelleDesktopAPI.capturePhoto({ finger: "L2", fingerSector: "A" });
-      if (answer.ok || !answer.error.includes("still connecting")) return answer;
+      // The camera may still be connecting, or held up for a moment.
+      if (answer.ok || !/still connecting|Please retry/.test(answer.error)) return answer;
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
   });
@@ -171,31 +166,34 @@ test("a killed browser is started again, and no capture is lost", async () => {
   const browser = execFileSync("pgrep", ["-P", String(program.process.pid), "chrom"], { encoding: "utf8" });
   process.kill(Number(browser.trim()), "SIGKILL");
 
-  await vi.waitFor(() => expect(program.log()).toContain("Browser process gone"));
+  await expect.poll(program.log).toContain("Browser process gone");
   const session = await (await program.findPage()).evaluate(() => OrbelleDesktopAPI.getSessionInfo());
   expect(session).toMatchObject({ ok: true, data: { captures: [{ path: photo.data!.path }] } });
   expect(existsSync(photo.data!.path)).toBe(true);
-}, 40_000);
+});
 
 test("closing asks about captures; a restart leaves nothing of the first run", async () => {
   const page = await program.findPage();
   program.answer({ button: 2 });
   await page.evaluate(() => OrbelleDesktopAPI.quitApp());
-  await vi.waitFor(() => expect(program.log()).toContain("App event: before-quit"));
+  await expect.poll(program.log).toContain("App event: before-quit");
   expect(program.process.exitCode).toBeNull();
 
   program.answer({ button: 1 });
-  await page.evaluate(() => OrbelleDesktopAPI.restartApp());
+  // The page may be gone before its answer comes.
+  await page.evaluate(() => void OrbelleDesktopAPI.restartApp());
   expect(await program.ended).toBe(0);
   const pids = () =>
     [...program.log().matchAll(/Boot: starting {"pid":(\d+)/g)].map(([, pid]) => Number(pid));
-  await vi.waitFor(() => expect(pids()).toHaveLength(2), 10_000);
+  await expect.poll(pids).toHaveLength(2);
   const [, second] = pids();
   process.kill(second!, "SIGTERM");
-  await vi.waitFor(() => expect(() => process.kill(second!, 0)).toThrow(), 15_000);
-  expect(() => execFileSync("pgrep", ["-f", program.home])).toThrow();
+  // By its command line, as a process without a parent can stay listed after its end.
+  const running = () => existsSync(`/proc/${second}`) && readFileSync(`/proc/${second}/cmdline`, "utf8");
+  await expect.poll(running).toBeFalsy();
+  await expect.poll(() => spawnSync("pgrep", ["-f", program.home], { encoding: "utf8" }).stdout).toBe("");
   expect(readdirSync(program.userData)).not.toContain("instance.sock");
-}, 40_000);
+});
 
 test("a program that the system ends asks nothing, and finishes the video and the photo", async () => {
   const { page, process, ended, stop } = await startProgram();
@@ -203,13 +201,16 @@ test("a program that the system ends asks nothing, and finishes the video and th
     const recording = await page.evaluate(async () => {
       for (;;) {
         const answer = await OrbelleDesktopAPI.startVideoRecording({ finger: "L2", fingerSector: "A" });
-        if (answer.ok) return answer.data!.outputPath!;
+        // A second start answers with the take that runs.
+        if (answer.ok && answer.data!.durationMs > 0) return answer.data!.outputPath!;
         await new Promise((resolve) => setTimeout(resolve, 100));
       }
     });
-    await page.waitForTimeout(1000);
-    await page.evaluate(() => void OrbelleDesktopAPI.capturePhoto({ finger: "L2", fingerSector: "A" }));
-    await page.waitForTimeout(50);
+    await page.evaluate(() => {
+      void OrbelleDesktopAPI.capturePhoto({ finger: "L2", fingerSector: "A" });
+      // Once this is answered, the photo before it is being taken.
+      return OrbelleDesktopAPI.getSettings();
+    });
     process.kill("SIGTERM");
     expect(await ended).toBe(0);
     expect(readdirSync(dirname(recording))).toContainEqual(expect.stringMatching(/^L2_A_.*\.jpeg$/));
@@ -218,7 +219,7 @@ test("a program that the system ends asks nothing, and finishes the video and th
   } finally {
     await stop();
   }
-}, 40_000);
+});
 
 test("a browser that does not start ends the program with a word about it", async () => {
   const home = mkdtempSync(join(tmpdir(), "vistrel-home-"));
@@ -230,4 +231,4 @@ test("a browser that does not start ends the program with a word about it", asyn
   } finally {
     rmSync(home, { recursive: true });
   }
-}, 30_000);
+});

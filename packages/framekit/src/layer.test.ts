@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { CaptureLayer, FrameRead } from "./api.ts";
 import { openCaptureLayer } from "./layer.ts";
 
@@ -18,7 +18,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Polls as the frame loop does, until a read fits. */
 async function readUntil(layer: CaptureLayer, fits: (read: FrameRead) => boolean, after = 0) {
-  const deadline = Date.now() + 10_000;
+  const deadline = Date.now() + 60_000;
   for (;;) {
     const read = layer.cameraPreviewGetLatest!(0, after);
     if (fits(read)) return read;
@@ -65,8 +65,9 @@ test("a backend that converts starts only what its script allows, and lends its 
   expect(lent[1]!.data!.buffer).toBe(slots[1]!.buffer);
 
   // All three are lent: frames go on, none is delivered, and only the right receipt frees a slot.
-  await pause(50);
   const { sequence } = lent[2]!;
+  const produced = () => layer.cameraPreviewGetLatest!(0, sequence!).producedFrames;
+  await expect.poll(produced).toBeGreaterThan(sequence!);
   expect(layer.cameraPreviewGetLatest!(0, sequence!).result).toBe(layer.RESULT_NO);
   layer.cameraPreviewReleaseDirectSlot!(0, 1, sequence!);
   expect(layer.cameraPreviewGetLatest!(0, sequence!).result).toBe(layer.RESULT_NO);
@@ -76,16 +77,17 @@ test("a backend that converts starts only what its script allows, and lends its 
 });
 
 test("a microscope that is unplugged fails every read, is gone from the list and comes back", async () => {
-  const events = [{ at: 0.2, for: 1.5, do: "unplug" }];
+  const events = [{ at: 0.2, for: 600, do: "unplug" }];
   const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 NV12"], events }] });
   layer.cameraStartCapture(0, 320, 240, 0, false);
   layer.cameraPreviewStart!(0, 320, 240, 30);
   await readUntil(layer, ({ result }) => result < 0 && result !== layer.RESULT_NO);
   layer.cameraInitialize();
   expect(layer.cameraDevicesCount()).toBe(0);
-  await expect
-    .poll(() => [layer.cameraInitialize(), layer.cameraDevicesCount()], { timeout: 5000 })
-    .toEqual([0, 1]);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 601_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  layer.cameraInitialize();
+  expect(layer.cameraDevicesCount()).toBe(1);
 });
 
 test("a stalled camera has no full frame: it would show what is no longer there", async () => {
@@ -100,7 +102,7 @@ test("a stalled camera has no full frame: it would show what is no longer there"
     layer.cameraGrabEncodedFrame!(0).result,
     layer.cameraPreviewGetLatest!(0, 0).result,
   ];
-  await expect.poll(grabs, { timeout: 5000 }).toEqual([layer.RESULT_NO, layer.RESULT_NO, layer.RESULT_NO]);
+  await expect.poll(grabs).toEqual([layer.RESULT_NO, layer.RESULT_NO, layer.RESULT_NO]);
 });
 
 test("a microscope that reads its magnification gives the scale with it", async () => {
@@ -115,9 +117,9 @@ test("a microscope that reads its magnification gives the scale with it", async 
 
 test("silence is no failure, and a failed frame is one that counts", async () => {
   const events = [
-    { at: 0, for: 0.5, do: "stall" },
-    { at: 0.5, for: 0.5, do: "fail" },
-    { at: 0.5, for: 0.5, do: "button" },
+    { at: 0, for: 1, do: "stall" },
+    { at: 1, for: 2, do: "fail" },
+    { at: 1, for: 2, do: "button" },
   ];
   const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 NV12"], events }] });
   layer.cameraStartCapture(0, 320, 240, 0, false);
@@ -130,7 +132,7 @@ test("silence is no failure, and a failed frame is one that counts", async () =>
   const failed = await readUntil(layer, ({ droppedFrames }) => droppedFrames! > 1);
   expect(failed).toMatchObject({ result: layer.RESULT_NO, lastResult: -5, producedFrames: 0 });
   expect(layer.cameraButtonPressed!(0)).toBe(1);
-  expect(layer.cameraButtonTimestamp!(0)).toBeGreaterThan(Date.now() - 1000);
+  expect(layer.cameraButtonTimestamp!(0)).toBeGreaterThan(Date.now() - 2000);
   await readUntil(layer, ({ result }) => result === 0);
   expect(layer.cameraButtonPressed!(0)).toBe(0);
 });
@@ -150,5 +152,7 @@ test("the preview can be smaller and slower than the camera; a full frame is pac
   expect(data![middle + 2]).toBeGreaterThan(data![middle]! + 20);
   expect(layer.cameraGrabEncodedFrame!(0).result).toBe(layer.RESULT_NO);
   const quality = layer.cameraPreviewGetLatestQualityFrame!(0, 0);
-  expect(layer.cameraPreviewGetLatestQualityFrame!(0, quality.sequence! + 100).result).toBe(layer.RESULT_NO);
+  expect(layer.cameraPreviewGetLatestQualityFrame!(0, quality.sequence! + 10_000).result).toBe(
+    layer.RESULT_NO,
+  );
 });

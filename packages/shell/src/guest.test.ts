@@ -5,8 +5,6 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Guest } from "./api.ts";
 import { evaluate, HOME, startTestShell, type TestShell } from "./test-shell.ts";
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 const PAGE_HEADERS = {
   "Content-Type": "text/html",
   "Cross-Origin-Opener-Policy": "same-origin",
@@ -53,9 +51,7 @@ test("a site lives in a frame of the page, and the program has the last word on 
   const heard = vi.fn();
   shell.listen("hello", ({ contents, frame }, payload) => heard(contents, frame, payload));
   await guest.run(`main.send("hello", 1)`);
-  await vi.waitFor(() =>
-    expect(heard).toHaveBeenCalledWith(guest, { address: `${site}/start`, top: true }, 1),
-  );
+  await expect.poll(() => heard).toHaveBeenCalledWith(guest, { address: `${site}/start`, top: true }, 1);
 
   await Promise.all([once(guest, "ready"), guest.load(`${site}/next`)]);
   expect(await guest.run("document.title")).toBe("Site");
@@ -70,7 +66,7 @@ test("a site lives in a frame of the page, and the program has the last word on 
     if (address.endsWith("/elsewhere")) event.cancel();
   });
   await guest.run(`location.href = "/moved"; 0`);
-  await vi.waitFor(() => expect(asked).toEqual([`${site}/moved`, `${site}/elsewhere`]), 10_000);
+  await expect.poll(() => asked).toEqual([`${site}/moved`, `${site}/elsewhere`]);
   expect(await guest.run("location.pathname")).toBe("/next");
 
   const failed = once(guest, "load-failed");

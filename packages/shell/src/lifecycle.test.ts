@@ -6,9 +6,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-
-vi.setConfig({ testTimeout: 60_000 });
+import { afterAll, beforeAll, expect, test } from "vitest";
 
 let home: string;
 let program: string;
@@ -78,7 +76,7 @@ test("a killed program takes its browser along and does not stop the next start"
   const killed = start();
   expect(await killed.next()).toBe("open");
   killed.child.kill("SIGKILL");
-  await vi.waitFor(async () => expect(await browsers()).toEqual([]), 10_000);
+  await expect.poll(browsers).toEqual([]);
 
   const next = start();
   expect(await next.next()).toBe("open");
@@ -88,15 +86,15 @@ test("a killed program takes its browser along and does not stop the next start"
 
 test("a program that ends while it starts leaves no browser either", async () => {
   const { child } = start();
-  await vi.waitFor(async () => expect(await browsers()).not.toEqual([]), 10_000);
+  await expect.poll(browsers).not.toEqual([]);
   child.kill("SIGTERM");
   expect(await once(child, "exit")).toEqual([0, null]);
   // The browser's own helpers may end a moment after it.
-  await vi.waitFor(async () => expect(await browsers()).toEqual([]), 10_000);
+  await expect.poll(browsers).toEqual([]);
 });
 
 test("a program that asks for it starts again once it has ended", async () => {
   const mark = join(home, "mark");
   await once(start({}, mark).child, "exit");
-  await vi.waitFor(async () => expect(await readFile(mark, "utf8")).toBe("started\nstarted\n"), 10_000);
+  await expect.poll(() => readFile(mark, "utf8")).toBe("started\nstarted\n");
 });

@@ -13,9 +13,6 @@ const HEADERS = {
   "Cross-Origin-Embedder-Policy": "require-corp",
 };
 
-// A busy machine takes its time to start a browser.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 let running: TestShell;
 beforeAll(async () => {
   running = await startTestShell();

@@ -4,9 +4,6 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Cancellable, ShellWindow } from "./api.ts";
 import { evaluate, PAGE, session, startTestShell, type TestShell } from "./test-shell.ts";
 
-// A busy machine takes its time to start a browser.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 let running: TestShell;
 beforeAll(async () => {
   running = await startTestShell();
@@ -41,9 +38,7 @@ test("a page asks, and hears the answer or the failure", async () => {
 
 test("a window has its own size, also without a screen", async () => {
   const window = await running.openPage({ width: 1520, height: 980 });
-  await vi.waitFor(async () =>
-    expect(await evaluate(window, "[outerWidth, outerHeight]")).toEqual([1520, 980]),
-  );
+  await expect.poll(() => evaluate(window, "[outerWidth, outerHeight]")).toEqual([1520, 980]);
 });
 
 test("a frame inside the page is told apart from the page", async () => {
@@ -62,9 +57,9 @@ test("a frame inside the page is told apart from the page", async () => {
     frame.src = "/inner.html";
   })`,
   );
-  await vi.waitFor(() =>
-    expect(heard).toHaveBeenCalledWith({ address: `${PAGE.replace("index", "inner")}`, top: false }),
-  );
+  await expect
+    .poll(() => heard)
+    .toHaveBeenCalledWith({ address: `${PAGE.replace("index", "inner")}`, top: false });
 });
 
 test("every subscription of an event hears it until it ends", async () => {
@@ -101,7 +96,7 @@ test("a port carries bytes both ways, and each end learns that the other has clo
   // The camera writes its next frame into the same memory.
   reused.fill(9);
   port.post({ n: 2, data: reused });
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await expect.poll(() => answers).toHaveLength(2);
   expect(answers).toEqual([
     { seen: 1, data: new Uint8Array([2, 3, 4]) },
     { seen: 2, data: new Uint8Array([10, 10, 10]) },
@@ -138,7 +133,7 @@ test("a page cannot leave the program", async () => {
 
   // Its own pages it may open, by either name.
   await evaluate(window, `setTimeout(() => { location.href = "${PAGE}#/settings" }); 0`);
-  await vi.waitFor(() => expect(window.contents.address).toBe(`${PAGE}#/settings`));
+  await expect.poll(() => window.contents.address).toBe(`${PAGE}#/settings`);
 });
 
 test("closing can be refused, whoever asks for it", async () => {
@@ -150,7 +145,7 @@ test("closing can be refused, whoever asks for it", async () => {
   expect(asked).toHaveBeenCalledTimes(1);
   // The way of the window's own close button.
   session(window).tell("Page.close");
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
+  await expect.poll(() => asked).toHaveBeenCalledTimes(2);
   expect(await evaluate(window, "1")).toBe(1);
 
   window.off("close", asked);

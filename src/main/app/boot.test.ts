@@ -35,11 +35,11 @@ test("a failed start waits until its message was read", async () => {
   const shutdown = new Shutdown(shell as unknown as Shell);
   shutdown.installHooks();
   const ended = boot(shell as unknown as Shell, shutdown);
-  await vi.waitFor(() =>
-    expect(error).toHaveBeenCalledWith("Orbelle Startup Error", "Unsupported localApiRuntime 'x'"),
-  );
+  await expect
+    .poll(() => error)
+    .toHaveBeenCalledWith("Orbelle Startup Error", "Unsupported localApiRuntime 'x'");
   expect(sharedState.shutdownInProgress).toBe(false);
   read();
   await ended;
-  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce());
+  await expect.poll(() => quit).toHaveBeenCalledOnce();
 });

@@ -126,4 +126,4 @@ test("a step that hangs ends the process after ten seconds, without a lock", asy
     rmSync(home, { recursive: true });
     rmSync(bundle, { force: true });
   }
-}, 30_000);
+});

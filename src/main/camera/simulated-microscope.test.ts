@@ -1,5 +1,5 @@
 import { openCaptureLayer } from "@quillon/framekit";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { FakePort, openCameraService } from "../../../test/microscope.ts";
 
 // The capture layer itself, on its own time: what the other tests' microscope imitates has to hold here too.
@@ -25,12 +25,12 @@ test("a microscope that starts in one way only streams in that way until its cab
     const { format, camera } = await service.selectCamera();
     expect(format.type).toBe("MJPG");
     expect(service.diagnostics().preview.activeNativeOutput).toBe(false);
-    await vi.waitFor(() => expect(port.posted.length).toBeGreaterThan(1), 5000);
+    await expect.poll(() => port.posted.length).toBeGreaterThan(1);
     const [first, second] = port.posted;
     expect(first).toMatchObject({ width: 640, height: 480, pixelFormat: "bgra", dataLength: 640 * 480 * 4 });
     expect(second!.sequence).toBeGreaterThan(first!.sequence as number);
 
-    await vi.waitFor(() => expect(statuses().at(-1)).toBe("stopped 1"), 8000);
+    await expect.poll(() => statuses().at(-1)).toBe("stopped 1");
     expect(statuses()).toEqual(["connecting 1", "ready 1", "recovering 1", "fatal 1", "stopped 1"]);
     expect(await service.listCameras()).toEqual([]);
     await expect(service.selectCamera({ key: camera.key })).rejects.toThrow("no longer connected");

@@ -50,11 +50,11 @@ test("reports an error with its scope, user and stack", async () => {
 
   sentry.setSentryUser({ email: " ana@clinic.example ", name: "" });
   expect(sentry.captureSentryException(new TypeError("x"), { scope: "boot", extra: { code: 5 } })).toBe(true);
-  await vi.waitFor(() => expect(reports).toHaveLength(1));
+  await expect.poll(() => reports).toHaveLength(1);
   sentry.setSentryUser(null);
   browser = "140.0";
   expect(sentry.captureSentryException("  torn cable ")).toBe(true);
-  await vi.waitFor(() => expect(reports).toHaveLength(2));
+  await expect.poll(() => reports).toHaveLength(2);
 
   const [first, second] = reports;
   const email = "ana@clinic.example";
@@ -92,7 +92,7 @@ test("dumps of the browser's graphics watchdog stay here, others leave", async (
     getGlobalScope().setTag("DumpWithoutCrashing-file", `/build/${file}`);
     sentry.captureSentryException(new Error(file));
   }
-  await vi.waitFor(() => expect(reports).toHaveLength(1));
+  await expect.poll(() => reports).toHaveLength(1);
   expect(reports[0]!.exception.values[0]!.value).toBe("other.cc");
 });
 

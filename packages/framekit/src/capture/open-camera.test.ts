@@ -26,10 +26,10 @@ function childProcesses(): string[] {
   return list.split("\n").filter((line) => line.includes("lavfi"));
 }
 
-async function frame(camera: OpenCamera, sequence: number) {
-  for (let wait = 0; wait < 1000 && camera.frames.newest < sequence; wait++)
-    await new Promise((resolve) => setTimeout(resolve, 10));
-  return camera.frames.read(sequence);
+/** The newest frame, once there are so many. */
+async function frame(camera: OpenCamera, count: number) {
+  await expect.poll(() => camera.frames.newest).toBeGreaterThanOrEqual(count);
+  return camera.frames.read(camera.frames.newest);
 }
 
 test("a process delivers whole frames, and no process is left when the stop returns", async () => {
@@ -49,9 +49,7 @@ test("a process that is killed is a lost camera", async () => {
   const camera = openTestSource("color=red:size=320x240:rate=30");
   await frame(camera, 1);
   process.kill(Number.parseInt(childProcesses()[0]!, 10), "SIGKILL");
-  for (let wait = 0; wait < 1000 && !camera.lost; wait++)
-    await new Promise((resolve) => setTimeout(resolve, 10));
-  expect(camera.lost).toBeLessThan(0);
+  await expect.poll(() => camera.lost).toBeLessThan(0);
 });
 
 test.each([
@@ -62,7 +60,7 @@ test.each([
   const mode = { width: 320, height: 240, frameRate: 30, type: "YUY2" };
   const camera = OpenCamera.start(ffmpegOutput({ input, launcher }, mode, "yuy2"));
   cameras.push(camera);
-  await expect.poll(() => camera.lost, { timeout: 10_000 }).toBe(-19);
+  await expect.poll(() => camera.lost).toBe(-19);
   expect(camera.reason).toMatch(reason);
 });
 
@@ -83,7 +81,7 @@ test("a JPEG that breaks off is left out: its rest would show an older picture",
   const device = { input: ["-re", "-f", "mjpeg", "-framerate", "10", "-i", file], keepJpeg: true };
   const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
   cameras.push(camera);
-  await expect.poll(() => camera.lost, { timeout: 10_000 }).toBeLessThan(0);
+  await expect.poll(() => camera.lost).toBeLessThan(0);
   for (const store of [camera.frames, camera.jpegs!]) expect(store.newest).toBeOneOf([4, 5]);
   for (const sequence of [1, 2, 3, 4]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
 });
@@ -98,7 +96,7 @@ test("a picture of another size than the camera was asked for is left out: its s
   const device = { input: ["-re", "-f", "mjpeg", "-framerate", "10", "-i", file], keepJpeg: true };
   const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
   cameras.push(camera);
-  await expect.poll(() => camera.lost, { timeout: 10_000 }).toBeLessThan(0);
+  await expect.poll(() => camera.lost).toBeLessThan(0);
   expect([camera.frames.newest, camera.jpegs!.newest]).toEqual([3, 3]);
   expect(camera.frames.dropped).toBeGreaterThan(0);
   for (const sequence of [1, 2, 3]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
@@ -125,7 +123,7 @@ test("a camera's own JPEG pictures come whole beside the decoded frames", async 
   const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
   cameras.push(camera);
   expect((await frame(camera, 3))?.data).toHaveLength((640 * 480 * 3) / 2);
-  await expect.poll(() => camera.jpegs!.newest, { timeout: 5000 }).toBeGreaterThan(1);
+  await expect.poll(() => camera.jpegs!.newest).toBeGreaterThan(1);
   const jpeg = camera.jpegs!.read(camera.jpegs!.newest)!.data;
   const { info } = await sharp(jpeg).raw().toBuffer({ resolveWithObject: true });
   expect(info).toMatchObject({ width: 640, height: 480 });

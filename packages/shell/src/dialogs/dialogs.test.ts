@@ -1,13 +1,11 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { Dialogs } from "../api.ts";
 import { evaluate, press, session, startTestShell, type TestShell } from "../test-shell.ts";
 import { ShellDialogs } from "./dialogs.ts";
 import { ScriptedAnswers } from "./scripted-answers.ts";
-
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let folder: string;
 beforeEach(async () => {
@@ -43,24 +41,16 @@ describe("on the screen", () => {
 
   const dialog = () => running.shell.everyWindow()[1]!;
 
-  const shows = (text: string) => () =>
-    vi.waitFor(
-      async () => expect(await evaluate(dialog(), "document.body.innerText")).toContain(text),
-      15_000,
-    );
+  const shows = (text: string) => async () =>
+    expect.poll(() => evaluate(dialog(), "document.body.innerText")).toContain(text);
 
   async function answer<T>(
     ask: (dialogs: Dialogs) => Promise<T>,
     ...keys: (string | (() => Promise<unknown>))[]
   ) {
     const given = ask(running.shell.dialogs);
-    await vi.waitFor(
-      async () => {
-        expect(running.shell.everyWindow()[1]?.contents.session).toBeTruthy();
-        expect(await evaluate(dialog(), "document.activeElement !== document.body")).toBe(true);
-      },
-      { timeout: 15_000 },
-    );
+    // Fails, and is asked again, while the dialog has no page yet.
+    await expect.poll(() => evaluate(dialog(), "document.activeElement !== document.body")).toBe(true);
     for (const key of keys) {
       if (typeof key === "string") await press(dialog(), key);
       else await key();
@@ -121,7 +111,7 @@ describe("on the screen", () => {
 
   test("a long text scrolls, and its buttons stay in view", async () => {
     const seen = async () => {
-      await vi.waitFor(async () => expect(await evaluate(dialog(), "innerHeight")).toBeGreaterThan(500));
+      await expect.poll(() => evaluate(dialog(), "innerHeight")).toBeGreaterThan(500);
       const { top, bottom, room } = (await evaluate(
         dialog(),
         `({ ...document.querySelector("button").getBoundingClientRect().toJSON(), room: innerHeight })`,

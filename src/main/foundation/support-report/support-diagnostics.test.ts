@@ -106,11 +106,11 @@ describe("text", () => {
   test.each(["a", "a.", "%20", "token-", "\\", 'token"\\"['])(
     "a long run of %j takes no long time",
     (piece) => {
-      const start = performance.now();
+      const start = process.cpuUsage();
       redactSupportText(piece.repeat(160_000 / piece.length), [
         { value: "/home/ana", replacement: "<home>" },
       ]);
-      expect(performance.now() - start).toBeLessThan(2_000);
+      expect(process.cpuUsage(start).user).toBeLessThan(2_000_000);
     },
   );
 });

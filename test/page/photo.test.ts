@@ -125,11 +125,12 @@ describe("a countdown", () => {
   });
 
   it("ends in one photo at once when the microscope's button is pressed", async () => {
-    const { page, emit, asked } = await open();
+    const { page, emit, read, asked } = await open();
     await page.keyboard.press("F4");
     await emit("onHardwareTrigger", trigger);
     await page.clock.runFor(100);
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+    await expect.poll(read).toMatchObject({ status: expect.stringMatching(/^Streaming from/), live: false });
     await page.clock.runFor(5000);
     expect(asked("capturePhoto")).toHaveLength(1);
   });

@@ -43,6 +43,9 @@ function mayTakePhoto(): boolean {
 
 const sayCancelled = () => setCameraStatus(translate("photoCaptureCancelled"));
 
+/** Else the last second would stand over the photo. */
+const clearSecondsLeft = () => setStreamingStatus(state.lastStreamingStatus);
+
 function showSecondsLeft(): boolean {
   if (!isCaptureScreenFree()) {
     sayCancelled();
@@ -71,8 +74,7 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
   updateCaptureButtonState();
   try {
     if (!(await photoDelay.run(delaySeconds, showSecondsLeft))) return;
-    // Else the last second would stand over the photo.
-    if (delaySeconds > 0) setStreamingStatus(state.lastStreamingStatus);
+    if (delaySeconds > 0) clearSecondsLeft();
     // During the countdown a dialog, a capture or another camera may have come in between.
     if (!isCaptureScreenFree() || isViewing()) sayCancelled();
     else if (mayTakePhoto()) await requestPhoto();
@@ -126,7 +128,10 @@ async function requestPhoto() {
 /** A button on the microscope: at once, also in the middle of a countdown. */
 export async function doHardwareCapture() {
   if (!isCaptureScreenFree()) return;
-  if (photoDelay.cancel()) await photoEnds();
+  if (photoDelay.cancel()) {
+    clearSecondsLeft();
+    await photoEnds();
+  }
   await doCapture({ delaySeconds: 0 });
 }
 

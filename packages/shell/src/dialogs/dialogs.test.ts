@@ -65,6 +65,14 @@ describe("on the screen", () => {
     expect(await answer((dialogs) => dialogs.message({ ...BOX, defaultButton: 2 }), ...keys)).toBe(button);
   });
 
+  test("a key that is still held from before the question does not answer it", async () => {
+    const hold = async () => {
+      const enter = { key: "Enter", code: "Enter", text: "\r", autoRepeat: true };
+      await session(dialog()).send("Input.dispatchKeyEvent", { type: "keyDown", ...enter });
+    };
+    expect(await answer((dialogs) => dialogs.message(BOX), hold, "Escape")).toBe(1);
+  });
+
   test("the window behind a question waits for the answer", async () => {
     const [parent] = running.shell.windows;
     await evaluate(

@@ -15,6 +15,13 @@ addEventListener("DOMContentLoaded", async () => {
   addEventListener("keydown", (event) => {
     if (event.key === "Escape") answer(null);
   });
+  // The press that asked the question must not answer it as well, however long it is held.
+  const ignoreHeldEnter = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || !event.repeat) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  addEventListener("keydown", ignoreHeldEnter, true);
   document.head.append(el("style", {}, STYLE));
   const faces = font.map(({ weight, source }) => new FontFace("Program", `url(${source})`, { weight }));
   for (const face of faces) document.fonts.add(face);

@@ -73,6 +73,29 @@ describe("the keyboard", () => {
     }
   });
 
+  it("finds a button again that was disabled while it worked, unless it was clicked", async () => {
+    const { page, answers } = opened;
+    const button = page.locator("#captureButton");
+    const focused = () => page.evaluate("document.activeElement.id");
+    let refuse = () => {};
+    answers.capturePhoto = () =>
+      new Promise((_, reject) => {
+        refuse = () => reject(new Error("Not now"));
+      });
+    for (const [use, found] of [
+      [() => button.press("Enter"), "captureButton"],
+      [() => button.click(), ""],
+    ] as const) {
+      const before = photos();
+      await use();
+      await expect.poll(photos).toBe(before + 1);
+      await expect.poll(focused).toBe("");
+      refuse();
+      await page.locator("#captureButton:enabled").waitFor();
+      expect(await focused()).toBe(found);
+    }
+  });
+
   it("reaches every control of the capture screen, with a visible ring", async () => {
     const { page } = opened;
     const expected =

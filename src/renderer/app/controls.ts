@@ -272,8 +272,24 @@ function leaveControlsUsedByPointer() {
   leaveOn("click", ":is(button, [role='button'])");
 }
 
+/** A control is disabled while it works, and then loses the focus. Whoever pressed it with a key finds it again. */
+function returnFocusAfterWork() {
+  let busy: HTMLElement | null = null;
+  const observer = new MutationObserver(() => {
+    const focused = document.activeElement as HTMLElement;
+    if (focused.matches(":disabled")) busy = focused.matches(":focus-visible") ? focused : null;
+    // A message about the work comes first.
+    else if (busy?.matches(":enabled") && !dom.errorDialog.open) {
+      if (focused === document.body) busy.focus();
+      busy = null;
+    }
+  });
+  observer.observe(document.body, { subtree: true, attributeFilter: ["disabled", "open"] });
+}
+
 export function registerCaptureEvents() {
   leaveControlsUsedByPointer();
+  returnFocusAfterWork();
   dom.captureButton.addEventListener("click", () => void doCapture());
   dom.videoRecordingButton.addEventListener("click", () => void toggleVideoRecording());
   registerAcquisitionOptionsEvents();

@@ -122,6 +122,10 @@ describe("the Settings dialog", () => {
     expect(await field.inputValue()).toBe("Ctrl+Alt+KeyD");
     await record("Remove selected element", "Escape");
     expect(await field.inputValue()).toBe("Ctrl+Alt+KeyD");
+    // Another window takes the keys.
+    await record("Remove selected element");
+    await page.evaluate("dispatchEvent(new Event('blur'))");
+    expect(await field.inputValue()).toBe("Ctrl+Alt+KeyD");
 
     const conflict = "That shortcut is already assigned. Choose a different combination.";
     // A built-in key, a reserved one, and one that a hidden row holds.

@@ -126,9 +126,6 @@ export function shortcutFromKeyboardEvent(event: KeyboardEvent): string {
 let handsFreeShortcutRecordingInput: HTMLInputElement | null = null;
 
 export function startHandsFreeShortcutRecording(input: HTMLInputElement) {
-  // A row that was recording before goes back to its binding.
-  if (handsFreeShortcutRecordingInput && handsFreeShortcutRecordingInput !== input)
-    setShortcut(handsFreeShortcutRecordingInput, handsFreeShortcutRecordingInput.dataset.shortcutValue ?? "");
   stopHandsFreeShortcutRecording();
   handsFreeShortcutRecordingInput = input;
   input.classList.add("recording");
@@ -136,9 +133,13 @@ export function startHandsFreeShortcutRecording(input: HTMLInputElement) {
   input.focus();
 }
 
+/** The row shows its binding again: a prompt that no longer listens would mislead. */
 export function stopHandsFreeShortcutRecording() {
-  handsFreeShortcutRecordingInput?.classList.remove("recording");
+  const input = handsFreeShortcutRecordingInput;
+  if (!input) return;
   handsFreeShortcutRecordingInput = null;
+  input.classList.remove("recording");
+  setShortcut(input, input.dataset.shortcutValue ?? "");
 }
 
 /** Takes the key press for the row that records; false when none does. */
@@ -148,10 +149,9 @@ export function consumeHandsFreeShortcutRecording(event: KeyboardEvent): boolean
   event.preventDefault();
   event.stopPropagation();
   const shortcut = shortcutFromKeyboardEvent(event);
-  if (event.code === "Escape") setShortcut(input, input.dataset.shortcutValue ?? "");
-  else if (event.code === "Backspace" || event.code === "Delete") setShortcut(input, "");
-  else if (shortcut) setShortcut(input, shortcut);
-  else return true;
+  if (!shortcut) return true;
+  if (event.code === "Backspace" || event.code === "Delete") setShortcut(input, "");
+  else if (event.code !== "Escape") setShortcut(input, shortcut);
   stopHandsFreeShortcutRecording();
   return true;
 }

@@ -71,15 +71,18 @@ describe("a photo", () => {
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
   });
 
-  it("that fails says why and leaves the screen ready", async () => {
+  it("that fails says why until the next one is saved", async () => {
     const capturePhoto = () => {
       throw new Error("The disk is full");
     };
-    const { page, read, cards } = await openMicroscopePage({ answers: { capturePhoto } });
+    const { page, read, cards, answers } = await openMicroscopePage({ answers: { capturePhoto } });
     await page.keyboard.press("F4");
     await expect.poll(read).toMatchObject({ status: "The disk is full", position: "L2/A", live: true });
     expect(await cards()).toEqual([]);
-    expect(await page.locator("#captureButton").isEnabled()).toBe(true);
+    answers.capturePhoto = capture("saved", "L2/A");
+    await page.locator("#captureButton").click();
+    await expect.poll(cards).toEqual(["saved.jpeg"]);
+    await page.locator("#cameraNotice").waitFor({ state: "hidden" });
   });
 });
 

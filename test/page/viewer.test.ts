@@ -266,15 +266,18 @@ describe("measurements", () => {
     await expect.poll(() => saves().at(-1)).toHaveLength(3);
   });
 
-  it("say when they could not be saved", async () => {
+  it("say that they could not be saved until they are", async () => {
     const saveCaptureMeasurements = () => {
       throw new Error("Capture not found");
     };
-    const { page, at } = await openPhoto({}, { saveCaptureMeasurements });
+    const { page, at, answers } = await openPhoto({}, { saveCaptureMeasurements });
     await page.locator("#measurementModeButton").click();
     await drag(page, at(500, 1000), at(700, 1200));
     await page.locator("#cameraNotice.error").waitFor();
     expect(await page.locator("#cameraNotice").innerText()).toBe("Selected capture was not found");
+    answers.saveCaptureMeasurements = record("photo.jpeg", {});
+    await drag(page, at(900, 1000), at(1100, 1200));
+    await page.locator("#cameraNotice").waitFor({ state: "hidden" });
   });
 });
 

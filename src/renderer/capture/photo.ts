@@ -3,7 +3,7 @@ import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
 import { activeUiMode, type PageCapture, state } from "../app/state.ts";
 import { hasBlockingDialogOpen, safeString } from "../app/utilities.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
-import { setCameraStatus, setStreamingStatus } from "../preview/status-line.ts";
+import { failureStatus, setCameraStatus, setStreamingStatus } from "../preview/status-line.ts";
 import { hasActiveCameraForCapture, isViewing, updateCaptureButtonState } from "./capture-controls.ts";
 import { addCapture } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
@@ -41,6 +41,8 @@ function mayTakePhoto(): boolean {
   return false;
 }
 
+const failure = failureStatus();
+
 const sayCancelled = () => setCameraStatus(translate("photoCaptureCancelled"));
 
 /** Else the last second would stand over the photo. */
@@ -77,9 +79,12 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
     if (delaySeconds > 0) clearSecondsLeft();
     // During the countdown a dialog, a capture or another camera may have come in between.
     if (!isCaptureScreenFree() || isViewing()) sayCancelled();
-    else if (mayTakePhoto()) await requestPhoto();
+    else if (mayTakePhoto()) {
+      await requestPhoto();
+      failure.end();
+    }
   } catch (error) {
-    setCameraStatus(mapFriendlyApiError(error), "error");
+    failure.show(mapFriendlyApiError(error));
   } finally {
     state.captureInFlight = false;
     updateCaptureButtonState();

@@ -52,6 +52,23 @@ export function setStreamingStatus(text: string) {
   setCameraStatus(state.lastStreamingStatus);
 }
 
+/** The failures of one kind of action: an old one must not stand over what has been saved since. */
+export function failureStatus() {
+  let shown = "";
+  return {
+    show(text: string) {
+      shown = text;
+      setCameraStatus(text, "error");
+    },
+    /** The action went well this time. */
+    end() {
+      if (shown && dom.cameraStatus.textContent === shown)
+        setCameraStatus(state.cameraReady ? state.lastStreamingStatus : "");
+      shown = "";
+    },
+  };
+}
+
 export function currentSelectedCamera() {
   return state.cameras.find((camera) => camera.key === state.selectedCameraKey) ?? null;
 }

@@ -4,11 +4,13 @@ import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
 import { photoViewerState, state, type ViewerMeasurement } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
 import { translate } from "../i18n/translate.ts";
-import { setCameraStatus } from "../preview/status-line.ts";
+import { failureStatus, setCameraStatus } from "../preview/status-line.ts";
 import { refreshPhotoViewer } from "./drawing.ts";
 import { compactViewerMeasurementsForSave, DEFAULT_MEASUREMENT_TYPE } from "./measurements.ts";
 import { getSelectedCapture, selectedCaptureHasCalibration } from "./selection.ts";
 import { clampNumber } from "./transform.ts";
+
+const failure = failureStatus();
 
 /** By capture, the request that holds its newest list. */
 const newestSaves = new Map<string, SaveMeasurementsRequest>();
@@ -32,11 +34,12 @@ async function saveSelectedCaptureMeasurements() {
     // Into the same record: a running upload holds it, and its upload state is the page's own.
     const known = state.captures.find((other) => other.id === id);
     if (known) Object.assign(known, saved);
+    failure.end();
   } catch (error) {
     if (newestSaves.get(id) !== request) return;
     const isGone = String((error as Error).message).includes("Capture not found");
     const text = isGone ? translate("cameraStatusSelectedPhotoNotFound") : mapFriendlyApiError(error);
-    setCameraStatus(text, "error");
+    failure.show(text);
   } finally {
     if (newestSaves.get(id) === request) newestSaves.delete(id);
   }

@@ -61,6 +61,8 @@ describe("on the screen", () => {
   test.each([
     { keys: ["Enter"], button: 2 },
     { keys: ["Escape"], button: 1 },
+    // A pedal types it for the next photo, whatever is being asked.
+    { keys: [" ", "Escape"], button: 1 },
   ])("the keys $keys press button $button of a message box", async ({ keys, button }) => {
     expect(await answer((dialogs) => dialogs.message({ ...BOX, defaultButton: 2 }), ...keys)).toBe(button);
   });

@@ -44,16 +44,18 @@ function showMessage(box: Box, answer: (button: number) => void): void {
   const [cancel] = inOrder.length > 1 ? inOrder.splice(cancelButton, 1) : [];
   const footer = el("footer", {}, ...(cancel ? [cancel] : []), ...inOrder.reverse());
   document.body.className = "box";
-  document.body.append(
-    el(
-      "main",
-      { className: "message", role: "alertdialog" },
-      el("span", { className: `sign ${type}`, ariaHidden: "true" }),
-      el("div", {}, el("h1", {}, heading), el("p", {}, more.join("\n\n")), el("p", {}, box.detail ?? "")),
-    ),
-    footer,
+  const message = el(
+    "main",
+    { className: "message", role: "alertdialog", tabIndex: -1 },
+    el("span", { className: `sign ${type}`, ariaHidden: "true" }),
+    el("div", {}, el("h1", {}, heading), el("p", {}, more.join("\n\n")), el("p", {}, box.detail ?? "")),
   );
-  footer.querySelector<HTMLElement>(".main")?.focus({ preventScroll: true });
+  document.body.append(message, footer);
+  // No button has the focus at first: Space, which pedals type to take a photo, must not agree to delete one.
+  message.focus({ preventScroll: true });
+  addEventListener("keydown", ({ key, target }) => {
+    if (key === "Enter" && !(target instanceof HTMLButtonElement)) answer(defaultButton);
+  });
   const { width, height } = document.body.getBoundingClientRect();
   main.send("fit", {
     width: Math.ceil(width) + outerWidth - innerWidth,

@@ -19,7 +19,8 @@ input, select { padding: 6px 10px; border: 1px solid #777; background: #181818; 
 body.box { width: max-content; min-width: 520px; max-width: 840px; }
 /* Of a text that is higher than the screen, too. */
 .box footer { position: sticky; bottom: 0; background: #272727; }
-.message { width: 0; min-width: 100%; display: flex; gap: 16px; padding: 24px 20px 20px; overflow-wrap: anywhere; }
+.message { width: 0; min-width: 100%; display: flex; gap: 16px; padding: 24px 20px 20px; overflow-wrap: anywhere;
+  outline: 0; }
 .sign { flex: none; width: 32px; height: 32px; border-radius: 50%; display: grid; place-content: center;
   font: 700 20px/1 system-ui, sans-serif; background: #2f6fd6; color: #fff; }
 .sign::before { content: "i"; }

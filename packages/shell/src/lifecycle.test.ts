@@ -25,11 +25,13 @@ beforeAll(async () => {
   });
 });
 afterAll(async () => {
-  await Promise.all([rm(program), rm(home, { recursive: true, force: true })]);
+  await Promise.all([rm(program), rm(home, { recursive: true, force: true, maxRetries: 10 })]);
 });
 
 interface Run {
   child: ChildProcess;
+  /** Its exit code and signal. */
+  ended: Promise<unknown[]>;
   next(): Promise<unknown>;
 }
 
@@ -39,7 +41,7 @@ function start(env: NodeJS.ProcessEnv = {}, ...args: string[]): Run {
     stdio: ["ignore", "pipe", "inherit"],
   });
   const lines = createInterface(child.stdout!)[Symbol.asyncIterator]();
-  return { child, next: async () => JSON.parse((await lines.next()).value) };
+  return { child, ended: once(child, "exit"), next: async () => JSON.parse((await lines.next()).value) };
 }
 
 /** The browser processes that were started on the program's profile. */
@@ -59,12 +61,13 @@ test("a second start hands its command line over, and quitting leaves nothing be
 
   const second = start({}, "orbelle://auth/callback?code=1");
   expect(await second.next()).toBe("handed over");
-  expect(await once(second.child, "exit")).toEqual([0, null]);
+  expect(await second.ended).toEqual([0, null]);
   expect(await first.next()).toEqual({ second: ["orbelle://auth/callback?code=1"] });
 
   first.child.kill("SIGTERM");
-  expect(await once(first.child, "exit")).toEqual([0, null]);
-  expect(await browsers()).toEqual([]);
+  expect(await first.ended).toEqual([0, null]);
+  // The browser's own helpers may end a moment after it.
+  await expect.poll(browsers).toEqual([]);
   expect(await readdir(join(home, ".config"))).toEqual(["vistrel"]);
   expect(await readdir(join(home, ".config/vistrel"))).toEqual(["browser"]);
   expect(
@@ -81,20 +84,19 @@ test("a killed program takes its browser along and does not stop the next start"
   const next = start();
   expect(await next.next()).toBe("open");
   next.child.kill("SIGTERM");
-  await once(next.child, "exit");
+  await next.ended;
 });
 
 test("a program that ends while it starts leaves no browser either", async () => {
-  const { child } = start();
+  const { child, ended } = start();
   await expect.poll(browsers).not.toEqual([]);
   child.kill("SIGTERM");
-  expect(await once(child, "exit")).toEqual([0, null]);
-  // The browser's own helpers may end a moment after it.
+  expect(await ended).toEqual([0, null]);
   await expect.poll(browsers).toEqual([]);
 });
 
 test("a program that asks for it starts again once it has ended", async () => {
   const mark = join(home, "mark");
-  await once(start({}, mark).child, "exit");
+  await start({}, mark).ended;
   await expect.poll(() => readFile(mark, "utf8")).toBe("started\nstarted\n");
 });

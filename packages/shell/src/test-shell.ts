@@ -43,7 +43,8 @@ export async function startTestShell(markup = "<!doctype html><title>Test</title
     },
     async [Symbol.asyncDispose]() {
       await shell.stop();
-      await rm(userData, { recursive: true, force: true });
+      // The browser's own helpers may write into its profile for a moment longer.
+      await rm(userData, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }

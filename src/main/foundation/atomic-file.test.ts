@@ -166,7 +166,7 @@ test("a kill at any moment of 1,000 settings and file writes leaves every file w
     }
   }
   // Each write is flushed, and other tests keep the disk busy.
-}, 180_000);
+}, 600_000);
 
 const ENDLESS_WRITER = `
   import { writeSync } from "node:fs";

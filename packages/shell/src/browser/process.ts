@@ -80,8 +80,10 @@ export class BrowserProcess {
     // The browser's sandbox refuses to work for root, who builds in containers; the second switch hides its bar.
     if (process.getuid?.() === 0) switches.push("--no-sandbox", "--test-type");
 
+    // Its crash reports would go to the home folder of the user's own browser otherwise.
+    const env = { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, "Crash Reports") };
     this.openAnother = (window) =>
-      spawn(options.executable, [...switches, ...describe(window)], { stdio: "ignore" }).on(
+      spawn(options.executable, [...switches, ...describe(window)], { stdio: "ignore", env }).on(
         "error",
         () => {},
       );
@@ -89,8 +91,7 @@ export class BrowserProcess {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // Ctrl+C in a terminal is for the program, which then ends the browser in its own order.
       detached: process.platform !== "win32",
-      // Its crash reports would go to the home folder of the user's own browser otherwise.
-      env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, "Crash Reports") },
+      env,
     });
     this.ended = new Promise((resolve) => {
       this.#child.once("exit", (code, signal) => {

@@ -14,6 +14,8 @@ function isBrowserShortcut(event: KeyboardEvent): boolean {
   // Right Alt writes characters on many keyboards and counts as Ctrl+Alt on some systems.
   if (event.getModifierState("AltGraph")) return false;
   if (/^(F\d+|Browser|Launch)/.test(event.key)) return true;
+  // The browser's task manager, which could end the page.
+  if (event.key === "Escape") return event.shiftKey;
   if (event.altKey) return event.key !== "Tab";
   return (event.ctrlKey || event.metaKey) && !EDITING.test(event.key) && !MOVING.test(event.key);
 }

@@ -22,22 +22,21 @@ async function besideMain() {
 
 export async function buildAll() {
   const common = { absWorkingDir: root, bundle: true, sourcemap: "linked", logLevel: "warning" };
-  await Promise.all([
-    build({
-      ...common,
-      entryPoints: [join(root, "src/main/main.ts"), ...(await besideMain())].map((file) => ({
-        in: file,
-        out: basename(file, ".ts"),
-      })),
-      outdir: dist,
-      platform: "node",
-      format: "esm",
-      target: "node20",
-      splitting: true,
-      external: ["sharp"],
-    }),
-    buildPage(common),
-  ]);
+  await buildPage(common);
+  // The program itself comes last: its date says that the whole build was done.
+  await build({
+    ...common,
+    entryPoints: [join(root, "src/main/main.ts"), ...(await besideMain())].map((file) => ({
+      in: file,
+      out: basename(file, ".ts"),
+    })),
+    outdir: dist,
+    platform: "node",
+    format: "esm",
+    target: "node20",
+    splitting: true,
+    external: ["sharp"],
+  });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

@@ -70,11 +70,15 @@ export function install() {
   installNpmPackages();
 }
 
-/** Builds only when a source is newer than the last build, so that a second start is immediate. */
+/** Builds only when something is newer than the last build, so that a second start is immediate. */
 export async function build() {
   const built = join(root, "dist/main.js");
-  const sources = ["src", "packages", "scripts"];
-  if (existsSync(built) && statSync(built).mtimeMs > Math.max(...sources.map(newestChange))) return;
+  const changes = [
+    ...["src", "packages", "scripts"].map(newestChange),
+    // The program's version, and the libraries in its bundles.
+    ...["package.json", "package-lock.json"].map((file) => statSync(join(root, file)).mtimeMs),
+  ];
+  if (existsSync(built) && statSync(built).mtimeMs > Math.max(...changes)) return;
   const { buildAll } = await import("./build.mjs");
   await buildAll();
 }

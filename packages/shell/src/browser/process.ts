@@ -82,11 +82,11 @@ export class BrowserProcess {
 
     // Its crash reports would go to the home folder of the user's own browser otherwise.
     const env = { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, "Crash Reports") };
-    this.openAnother = (window) =>
-      spawn(options.executable, [...switches, ...describe(window)], { stdio: "ignore", env }).on(
-        "error",
-        () => {},
-      );
+    let secondStart: ChildProcess | undefined;
+    this.openAnother = (window) => {
+      secondStart = spawn(options.executable, [...switches, ...describe(window)], { stdio: "ignore", env });
+      secondStart.on("error", () => {});
+    };
     this.#child = spawn(options.executable, [...switches, ...describe(first), "--remote-debugging-pipe"], {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // Ctrl+C in a terminal is for the program, which then ends the browser in its own order.
@@ -95,6 +95,8 @@ export class BrowserProcess {
     });
     this.ended = new Promise((resolve) => {
       this.#child.once("exit", (code, signal) => {
+        // With nobody to hand its wish to, it would become a browser that belongs to no program.
+        secondStart?.kill();
         removeLock(options.profile);
         resolve({ code, signal });
       });

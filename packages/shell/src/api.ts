@@ -280,7 +280,7 @@ export interface Network {
   /** Answers every request to an origin: the program's own one, or an `https://host` that exists only here. */
   serve(origin: string, handler: AddressHandler): () => void;
   readonly cookies: Cookies;
-  /** HTTP for the main process, with the proxy settings that the pages use. */
+  /** HTTP for the main process. It uses no proxy. */
   fetch(input: string | URL | Request, init?: RequestInit): Promise<Response>;
 }
 

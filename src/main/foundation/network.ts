@@ -2,7 +2,7 @@ type Fetch = (input: string | URL, init?: RequestInit) => Promise<Response>;
 
 let shellNetwork: { fetch: Fetch } | undefined;
 
-/** From now on the user's proxy settings apply. Call it as soon as the desktop shell has started. */
+/** From now on requests take the desktop shell's way out, which is where a proxy of the user belongs. */
 export function fetchThrough(network: { fetch: Fetch }): void {
   shellNetwork = network;
 }

@@ -1,3 +1,4 @@
+import sharp from "sharp";
 import { afterAll, describe, expect, it } from "vitest";
 import type {
   CameraRendererDiagnostic,
@@ -271,6 +272,30 @@ describe("over the picture", () => {
     automatic: true,
     warning: null,
   };
+
+  it("its last frame is never taken for live once another opening begins, however late it is drawn", async () => {
+    const { page, colorsAt } = await openLive();
+    const late = stripes("nv12", 640, 480);
+    // The frame is still being converted when the next opening is announced.
+    await page.evaluate(
+      ([shown, status]) => {
+        const { emitBridgeEvent } = globalThis as unknown as { emitBridgeEvent(...event: unknown[]): void };
+        emitBridgeEvent("onFrame", shown);
+        emitBridgeEvent("onCameraStatus", status);
+      },
+      [late, { cameraKey: camera.key, sessionId: 2, state: "connecting", message: "" }] as const,
+    );
+    await expect.poll(async () => (await colorsAt([0, 0]))[0]![0]).toBeGreaterThan(250);
+    expect(await page.locator("#previewPlaceholder").innerText()).toContain("Connecting to camera...");
+
+    const clip = { ...(await page.locator("#previewCanvas").boundingBox())!, width: 1, height: 1 };
+    const saturation = async () => {
+      const { channels } = await sharp(await page.screenshot({ clip })).stats();
+      const [red, green] = channels.map(({ mean }) => mean);
+      return red! - green!;
+    };
+    await expect.poll(saturation).toBeLessThan(10);
+  });
 
   it("the scale bar stands only while its own camera is live", async () => {
     const { page, emit, show } = await openLive();

@@ -114,6 +114,8 @@ export async function drawFrame(message: PreviewFrameMessage): Promise<boolean> 
     noteRenderFailure("preview-render-failed", errorText(failure), pixelFormat, size);
     return false;
   }
+  // Another opening may have begun meanwhile, and its placeholder waits for a picture of its own.
+  if (message.sessionId !== state.cameraSessionId) return false;
   hidePreviewPlaceholder();
   renderPreviewPhysicalScaleLegend(frame.width, frame.height);
   return true;

@@ -82,7 +82,7 @@ describe("a photo", () => {
     answers.capturePhoto = capture("saved", "L2/A");
     await page.locator("#captureButton").click();
     await expect.poll(cards).toEqual(["saved.jpeg"]);
-    await page.locator("#cameraNotice").waitFor({ state: "hidden" });
+    await expect.poll(async () => (await read()).status).not.toBe("The disk is full");
   });
 });
 

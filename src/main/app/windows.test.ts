@@ -40,5 +40,5 @@ test("a browser that dies again ends the program, once the user has read of it",
   expect(error).toHaveBeenCalledWith("Vistrel", "An unexpected error occurred.");
   expect(quit).not.toHaveBeenCalled();
   read();
-  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce());
+  await expect.poll(() => quit).toHaveBeenCalledOnce();
 });

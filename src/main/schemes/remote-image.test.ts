@@ -13,7 +13,7 @@ vi.mock("node:https", async (original) => {
 });
 afterEach(() => vi.clearAllMocks());
 
-const options = { headers: {}, signal: AbortSignal.timeout(5000) };
+const options = { headers: {}, signal: new AbortController().signal };
 const image = (body: string | Uint8Array | ReadableStream = "png", headers: Record<string, string> = {}) =>
   new Response(body as string, { headers: { "content-type": "image/png", ...headers } });
 

@@ -70,6 +70,16 @@ test("the settings dialog saves", async () => {
   });
 });
 
+test("a proxy is checked before it is refused", async () => {
+  const save = (url: string) =>
+    program.page.evaluate(
+      (address) => OrbelleDesktopAPI.saveProxySettings({ mode: "manual", url: address }),
+      url,
+    );
+  expect(await save("")).toMatchObject({ ok: false, details: { code: "PROXY_URL_REQUIRED" } });
+  expect(await save("proxy:8080")).toMatchObject({ ok: false, details: { code: "APP_ERROR_NOT_AVAILABLE" } });
+});
+
 test("the support report lies where the user wants it and names no folder of theirs", async () => {
   const path = join(program.home, "report.json");
   program.answer({ paths: [path] });

@@ -1,4 +1,3 @@
-import type { Page } from "playwright-core";
 import { afterAll, describe, expect, it } from "vitest";
 import { I18N } from "../../src/renderer/i18n/tables.ts";
 import { type Answers, bootstrap, closeBrowser, openPage, settings } from "./open-page.ts";
@@ -20,10 +19,6 @@ async function openSettings(answers: Answers = {}) {
     error: page.locator("#errorDialogMessage"),
   };
 }
-
-/** The proxy's settings stay hidden until the program has a proxy of its own. */
-const showProxySettings = (page: Page) =>
-  page.evaluate("document.querySelector('#settingProxyMode').closest('section').classList.remove('hidden')");
 
 const refuse = (code: string) => () => {
   throw Object.assign(new Error("Refused"), { code });
@@ -51,7 +46,6 @@ describe("the Settings dialog", () => {
     const { page, saved, save, dialog, error } = await openSettings({
       saveProxySettings: refuse("PROXY_URL_REQUIRED"),
     });
-    await showProxySettings(page);
     await page.getByText("Advanced settings").click();
     await page.getByLabel("Network proxy").selectOption("manual");
     await page.getByText("Advanced settings").click();
@@ -68,7 +62,6 @@ describe("the Settings dialog", () => {
       saveProxySettings: { settings, proxy: {}, changed: true },
       updateSettings: refuse("ENOSPC"),
     });
-    await showProxySettings(page);
     await page.getByText("Advanced settings").click();
     await page.getByLabel("Proxy password (optional)").fill("secret");
     await save();

@@ -1,3 +1,4 @@
+import { validateProxyCredentials, validateProxySettings } from "../../shared/proxy-settings.ts";
 import { notAvailable } from "../app/later-services.ts";
 import type { Handlers } from "./gate.ts";
 import { requireServices } from "./services.ts";
@@ -21,9 +22,12 @@ export const unavailableHandlers = {
   "auth:trigger-login": signIn,
   // The settings dialog sends its proxy part with every save: what is in use already can stay.
   "proxy:save": (request) => {
-    if (request?.mode !== "system" || request.username || request.password) return ownProxy();
     const { proxy, settings } = requireServices();
-    return { settings: settings.get(), proxy: proxy.getSettings(), changed: false };
+    const current = proxy.getSettings();
+    const wanted = validateProxySettings(request);
+    validateProxyCredentials(request, wanted, current);
+    if (wanted.mode !== "system" || wanted.username) return ownProxy();
+    return { settings: settings.get(), proxy: current, changed: false };
   },
   "proxy:diagnostics": ownProxy,
   "cloud:bootstrap": cloud,

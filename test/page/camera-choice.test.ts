@@ -128,8 +128,9 @@ describe("the choice of a camera", () => {
     await expect.poll(requests).toHaveLength(2);
   });
 
-  it("explains an empty list", async () => {
+  it("explains an empty list, and once only", async () => {
     const { page, answers, status } = await openWith([]);
+    const noticed = () => page.locator("#cameraNotice").isVisible();
     expect(await status()).toBe("No cameras detected.");
     for (const [cameraScan, text] of [
       [{ hint: " Close the other program. " }, "Close the other program."],
@@ -142,6 +143,12 @@ describe("the choice of a camera", () => {
       answers.getCameraDiagnostics = { cameraScan };
       await page.locator("#refreshCamerasButton").click();
       await expect.poll(status).toBe(text);
+      expect(await noticed()).toBe(true);
     }
+    answers.getCameraDiagnostics = bootstrap.diagnostics;
+    await page.locator("#refreshCamerasButton").click();
+    await expect.poll(status).toBe("No cameras detected.");
+    // The heading in the place of the picture says it already.
+    expect(await noticed()).toBe(false);
   });
 });

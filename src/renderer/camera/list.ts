@@ -20,6 +20,10 @@ export async function refreshCameraList() {
     state.cameras = cameras.filter((camera) => !isWifi(camera) || dom.includeWifiCamerasToggle.checked);
     state.nativeDiagnostics = diagnostics.nativeDiagnostics ?? null;
     populateCameraSelect();
+    if (state.cameras.length === 0) {
+      state.cameraSessionId = 0;
+      showPreviewPlaceholder(translate("previewNoCamera"));
+    }
     applyNoCameraDiagnostics(diagnostics);
   } catch (error) {
     if (generation !== state.cameraSelectionGeneration) return;
@@ -28,10 +32,6 @@ export async function refreshCameraList() {
     return;
   }
   void refreshWifiCameraList();
-  if (state.cameras.length === 0) {
-    state.cameraSessionId = 0;
-    showPreviewPlaceholder(translate("previewNoCamera"));
-  }
   await selectCurrentCamera();
 }
 

@@ -801,7 +801,7 @@ export const I18N_DE: TextTable = {
   helpShortcutsText:
     "Tasten: F1 Hilfe, F2/F3 vorheriger/nächster Sektor, F4 Foto aufnehmen, F5/F6 vorheriger/nächster Finger, F10/F11/F12 Foto aufnehmen, Leertaste Foto aufnehmen, Links/Rechts vorheriges/nächstes Element.",
   helpCaptureText:
-    "Empfohlen wird ein Mikroskop mit 200x bis 250x Vergrößerung (ein Bildfeld von etwa 1,5 bis 2,5 mm). Jeder Nagel ist in 4 Sektoren geteilt. L ist die linke, R die rechte Hand. Die Sektoren laufen an der linken Hand D-C-B-A und an der rechten A-B-C-D. Speichern Sie Fotos, deren Sektor Sie nicht kennen, unter NONE. Übersichtsfotos (ABCD) zeigen den ganzen Nagel und gehen normalerweise nicht in die Statistik des Befunds ein.",
+    "Empfohlen wird ein Mikroskop mit 200x bis 250x Vergrößerung (ein Bildfeld von etwa 1,5 bis 2,5 mm). Jeder Nagel ist in 4 Sektoren geteilt. L ist die linke, R die rechte Hand. Die Sektoren laufen an der linken Hand D-C-B-A und an der rechten A-B-C-D. Speichern Sie Fotos, deren Sektor Sie nicht kennen, unter „?“. Übersichtsfotos (ABCD) zeigen den ganzen Nagel und gehen normalerweise nicht in die Statistik des Befunds ein.",
   helpLearningResources:
     "In unseren Lernmaterialien finden Sie eine Einführung in die Nagelfalzkapillaroskopie, Beispielbilder und echte Fälle.",
   cameraControlsDialogTitle: "Kamerasteuerung",

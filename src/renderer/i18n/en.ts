@@ -771,7 +771,7 @@ export const I18N_EN = {
   helpShortcutsText:
     "Shortcuts: F1 help, F2/F3 previous/next sector, F4 capture, F5/F6 previous/next finger, F10/F11/F12 capture, Space capture, Left/Right previous/next selected item.",
   helpCaptureText:
-    "A microscope of 200x to 250x magnification is recommended (a field of view of about 1.5 to 2.5 mm). Each nail is divided into 4 sectors. L is the left hand and R the right hand. The sectors run D-C-B-A on the left hand and A-B-C-D on the right hand. Save photos whose sector you do not know under NONE. Panoramic (ABCD) images show the whole nail and are left out of report statistics by default.",
+    "A microscope of 200x to 250x magnification is recommended (a field of view of about 1.5 to 2.5 mm). Each nail is divided into 4 sectors. L is the left hand and R the right hand. The sectors run D-C-B-A on the left hand and A-B-C-D on the right hand. Save photos whose sector you do not know under “?”. Panoramic (ABCD) images show the whole nail and are left out of report statistics by default.",
   helpLearningResources:
     "Browse our learning resources to learn about nailfold capillaroscopy, see example images and real cases.",
   cameraControlsDialogTitle: "Camera Controls",

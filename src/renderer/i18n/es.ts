@@ -791,7 +791,7 @@ export const I18N_ES: TextTable = {
   helpShortcutsText:
     "Teclas: F1 ayuda, F2/F3 sector anterior/siguiente, F4 tomar foto, F5/F6 dedo anterior/siguiente, F10/F11/F12 tomar foto, Espacio tomar foto, Izquierda/Derecha elemento anterior/siguiente.",
   helpCaptureText:
-    "Se recomienda un microscopio de 200x a 250x (un campo de visión de unos 1,5 a 2,5 mm). Cada uña se divide en 4 sectores. L es la mano izquierda y R la derecha. El orden es D-C-B-A en la mano izquierda y A-B-C-D en la derecha. Guarde en NONE las fotos cuyo sector no conozca. Las imágenes panorámicas (ABCD) muestran toda la uña y, por defecto, no entran en las estadísticas del informe.",
+    "Se recomienda un microscopio de 200x a 250x (un campo de visión de unos 1,5 a 2,5 mm). Cada uña se divide en 4 sectores. L es la mano izquierda y R la derecha. El orden es D-C-B-A en la mano izquierda y A-B-C-D en la derecha. Guarde en «?» las fotos cuyo sector no conozca. Las imágenes panorámicas (ABCD) muestran toda la uña y, por defecto, no entran en las estadísticas del informe.",
   helpLearningResources:
     "Consulte nuestros recursos de aprendizaje para conocer la capilaroscopia del pliegue ungueal y ver imágenes de ejemplo y casos reales.",
   cameraControlsDialogTitle: "Controles de la cámara",

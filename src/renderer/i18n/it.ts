@@ -803,7 +803,7 @@ export const I18N_IT: TextTable = {
   helpShortcutsText:
     "Tasti: F1 guida, F2/F3 settore precedente/successivo, F4 scatta foto, F5/F6 dito precedente/successivo, F10/F11/F12 scatta foto, Spazio scatta foto, Sinistra/Destra elemento precedente/successivo.",
   helpCaptureText:
-    "Si consiglia un microscopio con ingrandimento da 200x a 250x (un campo visivo di circa 1,5-2,5 mm). Ogni unghia è divisa in 4 settori. L è la mano sinistra e R la destra. L'ordine è D-C-B-A nella mano sinistra e A-B-C-D nella destra. Salvare in NONE le foto di cui non si conosce il settore. Le immagini panoramiche (ABCD) mostrano l'unghia intera e di norma sono escluse dalle statistiche del referto.",
+    "Si consiglia un microscopio con ingrandimento da 200x a 250x (un campo visivo di circa 1,5-2,5 mm). Ogni unghia è divisa in 4 settori. L è la mano sinistra e R la destra. L'ordine è D-C-B-A nella mano sinistra e A-B-C-D nella destra. Salvare in «?» le foto di cui non si conosce il settore. Le immagini panoramiche (ABCD) mostrano l'unghia intera e di norma sono escluse dalle statistiche del referto.",
   helpLearningResources:
     "Consultare le nostre risorse didattiche per conoscere la capillaroscopia della plica ungueale e vedere immagini di esempio e casi reali.",
   cameraControlsDialogTitle: "Comandi della fotocamera",

@@ -775,7 +775,7 @@ export const I18N_SK: TextTable = {
   helpShortcutsText:
     "Klávesy: F1 pomocník, F2/F3 predchádzajúci/nasledujúci sektor, F4 odfotiť, F5/F6 predchádzajúci/nasledujúci prst, F10/F11/F12 odfotiť, medzerník odfotiť, vľavo/vpravo predchádzajúci/nasledujúci prvok.",
   helpCaptureText:
-    "Odporúča sa mikroskop so zväčšením 200x až 250x (zorné pole približne 1,5 až 2,5 mm). Každý necht je rozdelený na 4 sektory. L je ľavá ruka a R pravá ruka. Sektory idú na ľavej ruke D-C-B-A a na pravej A-B-C-D. Fotografie, ktorých sektor nepoznáte, ukladajte pod NONE. Prehľadové fotografie (ABCD) ukazujú celý necht a štandardne sa nezahŕňajú do štatistík nálezu.",
+    "Odporúča sa mikroskop so zväčšením 200x až 250x (zorné pole približne 1,5 až 2,5 mm). Každý necht je rozdelený na 4 sektory. L je ľavá ruka a R pravá ruka. Sektory idú na ľavej ruke D-C-B-A a na pravej A-B-C-D. Fotografie, ktorých sektor nepoznáte, ukladajte pod „?“. Prehľadové fotografie (ABCD) ukazujú celý necht a štandardne sa nezahŕňajú do štatistík nálezu.",
   helpLearningResources:
     "V našich učebných materiáloch sa dozviete viac o kapilaroskopii nechtového valu a nájdete ukážkové obrázky a skutočné prípady.",
   cameraControlsDialogTitle: "Ovládanie kamery",

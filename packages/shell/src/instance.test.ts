@@ -36,6 +36,8 @@ test("after a crash, a double click still starts one instance", async () => {
 test("a lock that nobody can take is a failure, not an endless wait", async () => {
   mkdirSync(join(root, "instance.sock"));
   await expect(claimInstance(root, own, () => {})).rejects.toThrow();
+  // No user may write there, not even root.
+  await expect(claimInstance("/proc", own, () => {})).rejects.toThrow("cannot write to its folder /proc");
 });
 
 /** What a killed program leaves: a socket file behind which nobody listens. */

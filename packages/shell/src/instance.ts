@@ -31,7 +31,7 @@ export async function claimInstance(
   mkdirSync(userData, { recursive: true, mode: 0o700 });
   const path = socketPath(userData);
   for (;;) {
-    const server = await listen(path, onSecond);
+    const server = await listen(path, userData, onSecond);
     if (server) {
       return () => {
         // Closing the server removes its socket file before the call returns.
@@ -42,7 +42,11 @@ export async function claimInstance(
   }
 }
 
-function listen(path: string, onSecond: (handover: Handover) => void): Promise<Server | null> {
+function listen(
+  path: string,
+  folder: string,
+  onSecond: (handover: Handover) => void,
+): Promise<Server | null> {
   return new Promise((resolve, reject) => {
     const server = createServer({ allowHalfOpen: true }, (socket) => {
       let text = "";
@@ -63,7 +67,8 @@ function listen(path: string, onSecond: (handover: Handover) => void): Promise<S
     });
     server.once("error", (error: NodeJS.ErrnoException) => {
       if (error.code === "EADDRINUSE") resolve(null);
-      else reject(error);
+      // The error itself names a path that nobody would find.
+      else reject(new Error(`The program cannot write to its folder ${folder} (${error.code})`));
     });
     server.listen(path, () => {
       // The lock alone is no reason to go on running.

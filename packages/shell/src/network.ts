@@ -64,6 +64,8 @@ export class PageNetwork implements Network {
   /** Called for every new browser process. */
   attach(browser: ProtocolSession): void {
     this.#browser = browser;
+    // Each request waits for the browser's end too, and a page makes dozens at once.
+    browser.setMaxListeners(0);
     browser.on("Fetch.requestPaused", (paused) => {
       this.#answer(browser, paused).catch(() => {
         // The page did not wait for the answer.

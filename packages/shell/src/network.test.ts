@@ -43,6 +43,10 @@ test("requests reach the program as they were made, and so do its answers", asyn
   expect(await evaluate(window, "crossOriginIsolated")).toBe(true);
 });
 
+test("a request that reaches nobody says why", async () => {
+  await expect(running.shell.network.fetch("http://nowhere.invalid/")).rejects.toThrow("nowhere.invalid");
+});
+
 test("a form whose file the browser keeps to itself fails as a whole", async () => {
   const received = vi.fn();
   running.shell.network.serve(HOME, async (request) => {

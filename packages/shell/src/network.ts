@@ -57,8 +57,14 @@ export class PageNetwork implements Network {
     };
   }
 
-  fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
-    return fetch(input, init);
+  async fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
+    try {
+      return await fetch(input, init);
+    } catch (error) {
+      // Of a missing host or a strange certificate, the error itself says only "fetch failed".
+      const { cause } = error as Error;
+      throw cause instanceof Error && cause.message ? cause : error;
+    }
   }
 
   /** Called for every new browser process. */

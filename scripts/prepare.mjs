@@ -1,6 +1,6 @@
 // Brings what a fresh checkout misses: the system's packages, the npm packages and the build.
 // Runs before anything is installed, so it uses nothing but Node.js.
-import { execFileSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -17,7 +17,12 @@ const SYSTEM_TOOLS = [
 const onPath = (command) =>
   (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, command)));
 
-const run = (command, args) => execFileSync(command, args, { cwd: root, stdio: "inherit" });
+/** Whether the command did its work. If not, it has said why. */
+function run(command, args) {
+  // On Windows npm is a script, which only a shell can start.
+  const options = { cwd: root, stdio: "inherit", shell: process.platform === "win32" };
+  return spawnSync(command, args, options).status === 0;
+}
 
 function installSystemPackages() {
   if (process.platform !== "linux") return;
@@ -25,26 +30,19 @@ function installSystemPackages() {
   if (missing.length === 0) return;
   const names = missing.join(" ");
   const asRoot = process.getuid() === 0 ? [] : ["sudo"];
-  if (!onPath("apt-get") || (asRoot.length > 0 && !onPath("sudo"))) {
-    console.error(`Vistrel needs these packages of your system: ${names}. Install them and start again.`);
-    process.exit(1);
+  if (["apt-get", ...asRoot].every(onPath)) {
+    console.log(
+      `Installing ${names} with apt${asRoot.length > 0 ? " (sudo may ask for your password)" : ""} …`,
+    );
+    const quiet = ["env", "DEBIAN_FRONTEND=noninteractive", "apt-get", "-qq"];
+    const [command, ...start] = [...asRoot, ...quiet];
+    const apt = (...args) => run(command, [...start, ...args]);
+    // It also fails when only a source that is not needed here is out of order.
+    apt("update");
+    if (apt("install", "-y", "--no-install-recommends", ...missing)) return;
   }
-  console.log(
-    `Installing ${names} with apt${asRoot.length > 0 ? " (sudo may ask for your password)" : ""} …`,
-  );
-  const apt = (...args) => {
-    const [command, ...rest] = [
-      ...asRoot,
-      "env",
-      "DEBIAN_FRONTEND=noninteractive",
-      "apt-get",
-      "-qq",
-      ...args,
-    ];
-    run(command, rest);
-  };
-  apt("update");
-  apt("install", "-y", "--no-install-recommends", ...missing);
+  console.error(`Vistrel needs these packages of your system: ${names}. Install them and start again.`);
+  process.exit(1);
 }
 
 function installNpmPackages() {
@@ -52,7 +50,7 @@ function installNpmPackages() {
   const installed = join(root, "node_modules/.installed-lock");
   if (existsSync(installed) && readFileSync(installed, "utf8") === lock) return;
   console.log("Installing the npm packages …");
-  run(process.platform === "win32" ? "npm.cmd" : "npm", ["ci", "--loglevel=error"]);
+  if (!run("npm", ["ci", "--loglevel=error"])) process.exit(1);
   writeFileSync(installed, lock);
 }
 

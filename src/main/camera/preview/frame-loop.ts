@@ -157,7 +157,7 @@ export class FrameLoop {
   }
 
   #countFailedRead(read: FrameRead | undefined): boolean {
-    const { open, events, transport, start } = this.#camera;
+    const { native, open, events, transport, start } = this.#camera;
     const code = frameFailureResult(read);
     transport.previewIpcQueueDropped += 1;
     this.consecutiveFrameFailures += 1;
@@ -169,6 +169,7 @@ export class FrameLoop {
         result: read?.result,
         lastResult: read?.lastResult,
         code,
+        nativeError: native.getLastError?.(),
         threshold: CONSECUTIVE_FRAME_FAILURE_THRESHOLD,
       });
       events.emitCameraStatus(

@@ -190,7 +190,8 @@ export class CameraStart {
     try {
       startResult = native.cameraStartCapture(index, width, height, formatIndex, attempt.nativeOutput);
       if (!(startResult >= 0)) {
-        log.warn("Camera capture start attempt failed", { ...details, result: startResult });
+        const nativeError = native.getLastError?.();
+        log.warn("Camera capture start attempt failed", { ...details, result: startResult, nativeError });
         return startResult;
       }
       open.selectedFormat = attempt.format;

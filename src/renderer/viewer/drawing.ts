@@ -7,7 +7,7 @@ import {
   measurementDistanceText,
   measurementLineWidth,
 } from "./measurements.ts";
-import { getSelectedCapture } from "./selection.ts";
+import { getSelectedCapture, selectedCaptureMillimeters } from "./selection.ts";
 import { updatePhotoViewerCursor, updatePhotoViewerToolbar } from "./toolbar.ts";
 import { clampNumber, currentPhotoViewerScale, fitPhotoViewerToImage } from "./transform.ts";
 
@@ -57,9 +57,9 @@ function drawPhotoViewer() {
   context.scale(currentPhotoViewerScale(), currentPhotoViewerScale());
   context.imageSmoothingQuality = "high";
   context.drawImage(image, 0, 0);
-  const { deviceName, mode, wholeWidthMillimeters } = getSelectedCapture()?.metadata ?? {};
+  const { deviceName, mode } = getSelectedCapture()?.metadata ?? {};
   if (shouldShowPhysicalScaleLegend(null, deviceName, mode))
-    drawPhysicalScaleLegend(context, image.naturalWidth, image.naturalHeight, wholeWidthMillimeters);
+    drawPhysicalScaleLegend(context, image.naturalWidth, image.naturalHeight, selectedCaptureMillimeters());
   if (!photoViewerState.measurementsVisible) return;
   for (const measurement of photoViewerState.measurements) drawMeasurement(context, measurement, image);
 }

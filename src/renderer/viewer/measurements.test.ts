@@ -45,6 +45,12 @@ it.each([null, 0, -1, Number.NaN])("a photo %s mm wide gives no length", (wholeW
   expect(measurementDistanceText(line(0, 0, 0, 100))).toBe("?");
 });
 
+it("a photo that another program has turned keeps its scale", () => {
+  state.captures[0]!.metadata.dimension = { width: 2000, height: 1500 };
+  Object.assign(photoViewerState, { image: { naturalWidth: 1500, naturalHeight: 2000 } });
+  expect(measurementDistanceText(line(0, 0, 300, 0))).toBe("0.3 mm");
+});
+
 it("takes the newest line under the pointer, and its ends before its middle", () => {
   photoViewerState.measurements = [line(0, 0, 1000, 0, "old"), line(500, 0, 500, 40, "new")];
   const hit = (x: number, y: number) => {

@@ -76,7 +76,7 @@ async function showDecodedPhoto(capture: PageCapture | null) {
   }
   photoViewerState.image = image;
   const { naturalWidth: width, naturalHeight: height } = image;
-  if (capture?.metadata) capture.metadata.dimension = { width, height };
+  if (capture?.metadata) capture.metadata.dimension ??= { width, height };
   resizePhotoViewerCanvas();
   fitPhotoViewerToImage();
   refreshPhotoViewer();

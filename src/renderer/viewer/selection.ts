@@ -1,5 +1,5 @@
 import type { SubmissionImage } from "../../shared/contract/index.ts";
-import { type PageCapture, state } from "../app/state.ts";
+import { type PageCapture, photoViewerState, state } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
 
 /** The capture shown in place of the live picture. */
@@ -7,10 +7,16 @@ export function getSelectedCapture(): PageCapture | null {
   return state.captures.find((capture) => capture.id === state.selectedCaptureId) ?? null;
 }
 
-/** The width of the viewed photo in millimetres; null when it is not known, and nothing can be measured. */
+/**
+ * The width of the viewed photo in millimetres, as it is shown; null when it is not known, and nothing can be measured.
+ */
 export function selectedCaptureMillimeters(): number | null {
-  const width = getSelectedCapture()?.metadata?.wholeWidthMillimeters;
-  return typeof width === "number" && Number.isFinite(width) && width > 0 ? width : null;
+  const { wholeWidthMillimeters: width, dimension } = getSelectedCapture()?.metadata ?? {};
+  if (typeof width !== "number" || !Number.isFinite(width) || width <= 0) return null;
+  // Another program may have marked the photo as lying on its side. The browser turns it, the scale was taken before.
+  const { naturalWidth, naturalHeight } = photoViewerState.image ?? {};
+  const isTurned = dimension?.width === naturalHeight && dimension?.height === naturalWidth;
+  return dimension && isTurned ? (width * dimension.height) / dimension.width : width;
 }
 
 export const selectedCaptureHasCalibration = () => selectedCaptureMillimeters() !== null;

@@ -134,6 +134,7 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
 
     cameraStartCapture(i, width, height, formatIndex, nativeOutput) {
       stop(i);
+      lastError = "";
       const device = deviceAt(i);
       const mode = device.formats()[formatIndex];
       if (mode?.width !== width || mode.height !== height)

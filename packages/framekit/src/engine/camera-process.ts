@@ -69,7 +69,11 @@ export function runCameraProcess(
     if (log.includes("Input #0")) signal.running();
   });
   child.on("error", (error) => signal.ended(RESULT_IO, error.message));
-  child.on("close", () => (stopped ? signal.ended(0) : signal.ended(failureCode(log), lastError(log))));
+  child.on("close", (_code, killedBy) => {
+    if (stopped) signal.ended(0);
+    else if (killedBy) signal.ended(RESULT_IO, `The camera's process was ended by ${killedBy}`);
+    else signal.ended(failureCode(log), lastError(log));
+  });
 
   return () => {
     stopped = true;

@@ -49,7 +49,8 @@ export function ffmpegOutput(
     // Decoding in several threads would hold back a frame for each of them.
     ...["-threads", "1"],
     ...device.input,
-    ...["-map", "0:v:0", "-fps_mode", "passthrough"],
+    // Counted in frames, the times of two that come close together would be one, which ffmpeg takes for an error.
+    ...["-map", "0:v:0", "-fps_mode", "passthrough", "-enc_time_base", "1:1000000"],
     ...(converts ? ["-vf", "scale=in_color_matrix=bt709"] : []),
     // Each frame comes in its own size and says how long it is, so that one that doesn't fit spoils no other.
     ...["-noautoscale", "-pix_fmt", PIXEL_FORMATS[stream], "-c:v", "rawvideo", "-f", "mpjpeg", "pipe:1"],

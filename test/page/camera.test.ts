@@ -170,6 +170,28 @@ it("gives a camera that is plugged in later its look and its controls, and takes
   await controls.waitFor({ state: "hidden" });
 });
 
+it("leaves a slider where its user moved it while the camera took an earlier value", async () => {
+  const stored = { ...settings, cameraControls: { "vid_0ac8&pid_3420": { 0: 200 } } };
+  const control = { property: 0, name: "", min: 0, max: 255, step: 1, default: 128, value: 200, flags: 2 };
+  const { page, answers, calls } = await openPage({
+    answers: {
+      bootstrap: { ...bootstrap, cameras: [camera], settings: stored },
+      selectCamera,
+      hasVideoProcAmp: true,
+      listVideoProcAmp: [{ ...control, supported: true }],
+    },
+  });
+  await page.locator("#openCameraControlsButton").click();
+  const answer: ((result: object) => void)[] = [];
+  answers.setVideoProcAmp = () => new Promise((resolve) => answer.push(resolve));
+  const slider = page.getByRole("slider", { name: "Brightness" });
+  for (const _ of "123") await slider.press("ArrowRight");
+  await expect.poll(() => answer.length).toBe(3);
+  answer[0]!({ ok: true });
+  await expect.poll(() => calls.some(({ member }) => member === "updateSettings")).toBe(true);
+  expect(await slider.inputValue()).toBe("203");
+});
+
 it("stores a camera's value with that camera, although another was chosen meanwhile", async () => {
   const other = { ...camera, key: "camera-2", deviceId: "usb#VID_A168&PID_0990#1" };
   const control = { property: 0, name: "", min: 0, max: 255, step: 1, default: 128, value: 128, flags: 1 };

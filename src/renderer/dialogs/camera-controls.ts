@@ -132,8 +132,11 @@ function buildControlRow(
     );
     auto.checked = automatic;
     slider.disabled = automatic;
-    slider.value = String(value);
-    shown.textContent = String(value);
+    // A value of the slider's own stands there already, and may have moved on meanwhile.
+    if (!store) {
+      slider.value = String(value);
+      shown.textContent = String(value);
+    }
     row.manualNonDefault = store && value !== control.default;
     refreshDialog();
     // With the camera that took it: another may be selected by now.

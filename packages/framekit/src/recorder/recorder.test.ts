@@ -89,6 +89,13 @@ function topLevelBoxes(): string[] {
 /** The process that writes the take; 0 when it has ended. */
 const encoder = () => Number(spawnSync("pgrep", ["-f", `file:${path}$`], { encoding: "utf8" }).stdout);
 
+function killEncoder() {
+  const pid = encoder();
+  // Signals to process 0 reach every process of the test run.
+  if (pid === 0) throw new Error("The encoder has ended already");
+  process.kill(pid, "SIGKILL");
+}
+
 /** Each is a second that plays without the ones after it. */
 const fragments = () => readFileSync(path, "latin1").split("moof").length - 1;
 
@@ -186,7 +193,7 @@ test("a take whose encoder is killed ends by itself, and what was recorded so fa
     if (i % 60 === 59) await expect.poll(() => recorder.cameraRecordingStatus!().framesWritten).toBe(i + 1);
   }
   await expect.poll(fragments).toBeGreaterThanOrEqual(2);
-  process.kill(encoder(), "SIGKILL");
+  killEncoder();
   await expect.poll(() => recorder.cameraRecordingStatus!().recording).toBe(false);
   const { error, framesWritten } = recorder.cameraRecordingStatus!();
   expect(error).toBe("The video encoder stopped: SIGKILL");
@@ -213,8 +220,9 @@ test.each(["alone", "with its encoder"])(
     try {
       await new Promise((resolve) => program.stdout!.once("data", resolve));
       await expect.poll(fragments).toBeGreaterThanOrEqual(2);
+      // The encoder first: it ends by itself once its program is gone.
+      if (how !== "alone") killEncoder();
       program.kill("SIGKILL");
-      if (how !== "alone") process.kill(encoder(), "SIGKILL");
       await expect.poll(encoder).toBe(0);
       expect(decodedFrames()).toBeGreaterThanOrEqual(how === "alone" ? 115 : 60);
     } finally {

@@ -59,13 +59,16 @@ describe("the record button", () => {
   });
 
   it("cancels its own countdown", async () => {
-    const { page, button, label, read, asked } = await openRecorder({ videoRecordingDelaySeconds: 10 });
+    const { page, button, label, read, asked, settled } = await openRecorder({
+      videoRecordingDelaySeconds: 10,
+    });
     await button.click();
     await expect.poll(label).toBe("Cancel start (10)");
     await button.click();
     await expect.poll(read).toMatchObject({ status: "Video recording start cancelled." });
     await expect.poll(label).toBe("Record Video");
     await page.clock.runFor(12_000);
+    await settled();
     expect(asked("startVideoRecording")).toEqual([]);
     expect(await button.isEnabled()).toBe(true);
   });

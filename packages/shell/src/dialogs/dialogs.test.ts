@@ -119,6 +119,24 @@ describe("on the screen", () => {
     expect(await answer((dialogs) => dialogs.openFolder(picker), "Escape")).toBeNull();
   });
 
+  test("a typed path counts without the Enter key, and one that leads nowhere chooses nothing", async () => {
+    await mkdir(join(folder, "inner"));
+    const choose = () => evaluate(dialog(), "document.querySelector('button.main').click()");
+    const type = (path: string) => () =>
+      evaluate(dialog(), `document.querySelector("input").value = ${JSON.stringify(path)}`);
+    expect(
+      await answer(
+        (dialogs) => dialogs.openFolder({ startPath: folder }),
+        type(join(folder, "nowhere")),
+        choose,
+        shows("ENOENT"),
+        choose,
+        type(join(folder, "inner")),
+        choose,
+      ),
+    ).toBe(join(folder, "inner"));
+  });
+
   test("a long text scrolls, and its buttons stay in view", async () => {
     const seen = async () => {
       await expect.poll(() => evaluate(dialog(), "innerHeight")).toBeGreaterThan(500);

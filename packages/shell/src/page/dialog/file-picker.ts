@@ -47,11 +47,13 @@ export async function showFilePicker(
 
   function select(entry: Entry | undefined): void {
     selected = entry;
+    path.value = view.path;
     if (saving && entry && !entry.folder) name.value = entry.name;
     refresh();
   }
 
-  async function enter(folder: string): Promise<void> {
+  /** False when the folder cannot be shown; a typed path then stays to be corrected. */
+  async function enter(folder: string): Promise<boolean> {
     try {
       view = (await main.invoke("view-folder", { folder, filter: filter.selectedIndex })) as FolderView;
       list.replaceChildren(
@@ -64,12 +66,13 @@ export async function showFilePicker(
         ),
       );
       select(undefined);
+      up.disabled = !view.parent;
+      return true;
     } catch (error) {
       refresh();
       notice.textContent = (error as Error).message;
+      return false;
     }
-    path.value = view.path;
-    up.disabled = !view.parent;
   }
 
   /** Enter and a double click go into a folder; the button chooses it, when a folder is what was asked for. */
@@ -79,6 +82,8 @@ export async function showFilePicker(
   }
 
   async function agree(): Promise<void> {
+    // Whoever types a path may press the button at once, and must not get another folder.
+    if (path.value !== view.path && !(await enter(path.value))) return;
     if (confirm.disabled) return;
     if (selected?.folder && kind === "open-file") {
       await enter(selected.path);

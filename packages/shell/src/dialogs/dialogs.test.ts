@@ -154,6 +154,17 @@ describe("on the screen", () => {
     expect(await answer((dialogs) => dialogs.message(box), seen, "Escape")).toBe(1);
   });
 
+  test("a file is saved in the folder that was pointed at", async () => {
+    await mkdir(join(folder, "inner"));
+    const startPath = join(folder, "report");
+    const point = () => evaluate(dialog(), "document.querySelector('.folder').click()");
+    const inside = async () =>
+      expect.poll(() => evaluate(dialog(), "document.querySelector('input').value")).toMatch(/inner$/);
+    expect(await answer((dialogs) => dialogs.saveFile({ startPath }), point, "Enter", inside, "Enter")).toBe(
+      join(folder, "inner/report"),
+    );
+  });
+
   test("a file is replaced only after a second yes", async () => {
     await writeFile(join(folder, "report.zip"), "");
     const filters = [{ name: "ZIP", extensions: ["zip"] }];

@@ -85,7 +85,7 @@ export async function showFilePicker(
     // Whoever types a path may press the button at once, and must not get another folder.
     if (path.value !== view.path && !(await enter(path.value))) return;
     if (confirm.disabled) return;
-    if (selected?.folder && kind === "open-file") {
+    if (selected?.folder && kind !== "open-folder") {
       await enter(selected.path);
     } else if (!saving) {
       answer(selected?.path ?? view.path);

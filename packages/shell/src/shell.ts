@@ -127,6 +127,10 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
 
   async start(): Promise<void> {
     const executable = findBrowser(this.name);
+    if (isHeadless() && !process.env.ORBELLE_HEADLESS) {
+      // Whoever started it over a remote terminal would wait for a window.
+      process.stderr.write(`No screen was found. ${this.name} runs without a window.\n`);
+    }
     const ports = await PortServer.start(this.#addresses.browsers);
     const host = new BrowserHost(
       {

@@ -9,6 +9,9 @@ type State = NonNullable<Bounds["windowState"]>;
 /** Evaluated in the window's first page. */
 export const SCREEN_AREA = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
 
+/** How often a minimized window is asked whether it still is. */
+const MINIMIZED_MS = 500;
+
 export type ScreenArea = [left: number, top: number, width: number, height: number];
 
 export class Placement {
@@ -17,6 +20,7 @@ export class Placement {
   #window: { id: number; session: ProtocolSession } | null = null;
   #screen: ScreenArea = [0, 0, 0, 0];
   #state: State = "normal";
+  #again: NodeJS.Timeout | undefined;
 
   constructor(options: WindowOptions, changed: (event: "minimize" | "restore") => void) {
     this.#options = options;
@@ -54,6 +58,7 @@ export class Placement {
 
   end(): void {
     this.#window = null;
+    clearTimeout(this.#again);
   }
 
   async setState(state: State): Promise<void> {
@@ -85,6 +90,10 @@ export class Placement {
     this.#state = windowState;
     if (before !== "minimized" && windowState === "minimized") this.#changed("minimize");
     if (before === "minimized" && windowState !== "minimized") this.#changed("restore");
+    // The page can be visible again before the browser knows of it, and gives no second hint.
+    clearTimeout(this.#again);
+    if (windowState === "minimized")
+      this.#again = setTimeout(() => void this.refresh(), MINIMIZED_MS).unref();
     if (windowState === "normal" && (width < minWidth || height < minHeight)) {
       await this.set({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
     }

@@ -12,7 +12,7 @@ export function avFoundationBackend(run: Ask = ask): Backend {
     decodesJpeg: true,
     scan() {
       const names = list(run);
-      const ids = parseCameraProfile(run("system_profiler", ["SPCameraDataType", "-json"]));
+      const ids = systemFacts(run);
       return names.map(({ index, name }) => {
         // Namesakes come in the same order in both lists.
         const at = ids.findIndex((camera) => camera.name === name);
@@ -83,11 +83,14 @@ function parseAvFoundationFormats(text: string): DeviceFormat[] {
   return [...formats.values()];
 }
 
-function parseCameraProfile(text: string): { name: string; id: string; model: string }[] {
-  const { SPCameraDataType: cameras = [] } = JSON.parse(text) as {
-    SPCameraDataType?: Record<string, string>[];
-  };
-  return cameras.map((camera) => ({
+function systemFacts(run: Ask): { name: string; id: string; model: string }[] {
+  let cameras: Record<string, string>[] | undefined;
+  try {
+    ({ SPCameraDataType: cameras } = JSON.parse(run("system_profiler", ["SPCameraDataType", "-json"])));
+  } catch {
+    // Cameras then go by their names.
+  }
+  return (cameras ?? []).map((camera) => ({
     name: camera._name ?? "",
     id: camera["spcamera_unique-id"] ?? "",
     model: camera["spcamera_model-id"] ?? "",

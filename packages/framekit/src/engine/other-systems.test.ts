@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { avFoundationBackend } from "./avfoundation.ts";
 import { directShowBackend } from "./directshow.ts";
+import { ask } from "./programs.ts";
 
 const DSHOW_DEVICES = String.raw`[dshow @ 000001e5f7a1c340] "USB2.0 7" Camera" (video)
 [dshow @ 000001e5f7a1c340]   Alternative name "@device_pnp_\\?\usb#vid_a168&pid_09a9&mi_00#7&1b3e#{65e8773d}\global"
@@ -70,4 +71,17 @@ test("macOS: names are joined with the system's ids, screens are left out, and a
   expect(cameras[1]!.output(1, true)).toMatchObject({ width: 1920, stream: "nv12" });
   devices = AVF_DEVICES.replace("[1] USB Microscope", "[1] Another Camera");
   expect(cameras[1]!.output(1, true)).toBe(-19);
+});
+
+test("macOS: a system that does not tell the ids costs no camera", () => {
+  const backend = avFoundationBackend((program) =>
+    program === "system_profiler" ? "system_profiler[81:9]: timed out" : AVF_DEVICES,
+  );
+  expect(backend.scan().map(({ uniqueId }) => uniqueId)).toEqual(["FaceTime HD Camera", "USB Microscope"]);
+});
+
+test("a program's messages are its answer only when it has no other", () => {
+  const write = (script: string) => ask(process.execPath, ["-e", script]);
+  expect(write("console.log('{}'); console.error('a note')")).toBe("{}\n");
+  expect(write("console.error('[0] Camera')")).toBe("[0] Camera\n");
 });

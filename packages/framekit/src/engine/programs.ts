@@ -17,7 +17,7 @@ export function findProgram(name: string): string {
   return folders.map((folder) => join(folder, file)).find(runs) ?? "";
 }
 
-/** What a program that lists or sets something wrote, results and messages together. */
+/** What a program that lists or sets something wrote: its results, or its messages when there are none. */
 export type Ask = (program: string, args: string[]) => string;
 
 /** Short questions only: the main thread waits for the answer. */
@@ -28,5 +28,5 @@ export const ask: Ask = (program, args) => {
     windowsHide: true,
   });
   if (error) throw new Error(`${program} could not be asked: ${error.message}`, { cause: error });
-  return stdout + stderr;
+  return stdout || stderr;
 };

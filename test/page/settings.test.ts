@@ -120,6 +120,13 @@ describe("the Settings dialog", () => {
     await page.evaluate("dispatchEvent(new Event('blur'))");
     expect(await field.inputValue()).toBe("Ctrl+Alt+KeyD");
 
+    // The key that starts the recording is held a little too long.
+    await page.getByRole("button", { name: "Record Remove selected element" }).focus();
+    for (const _ of "12") await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
+    await page.keyboard.press("PageDown");
+    expect(await field.inputValue()).toBe("PageDown");
+
     const conflict = "That shortcut is already assigned. Choose a different combination.";
     // A built-in key, a reserved one, and one that a hidden row holds.
     for (const key of ["F4", "F1", "u"]) {

@@ -149,7 +149,8 @@ export function consumeHandsFreeShortcutRecording(event: KeyboardEvent): boolean
   event.preventDefault();
   event.stopPropagation();
   const shortcut = shortcutFromKeyboardEvent(event);
-  if (!shortcut) return true;
+  // A key still held is the one that pressed "Record".
+  if (!shortcut || event.repeat) return true;
   if (event.code === "Backspace" || event.code === "Delete") setShortcut(input, "");
   else if (event.code !== "Escape") setShortcut(input, shortcut);
   stopHandsFreeShortcutRecording();

@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createAppScheme } from "./app-scheme.ts";
 
@@ -49,6 +50,17 @@ test.each([
     text,
     type,
   ]);
+});
+
+test("a photo comes small for a list, or as it is when it cannot be read", async () => {
+  const create = { width: 1600, height: 1200, channels: 3, background: "#d9a183" } as const;
+  await sharp({ create }).jpeg().toFile(join(session, "large.jpeg"));
+  const thumbnail = async (name: string) => {
+    const response = await ask(`${fileAddress("/_file_", `session/${name}`)}&thumbnail`);
+    return Buffer.from(await response.arrayBuffer());
+  };
+  expect(await sharp(await thumbnail("large.jpeg")).metadata()).toMatchObject({ width: 320, height: 240 });
+  expect(String(await thumbnail("a b+c.jpeg"))).toBe("photo");
 });
 
 test.each([

@@ -7,6 +7,7 @@ import { sharedState } from "../app/state.ts";
 import { createLogger } from "../foundation/app-logger.ts";
 import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
 import { networkFetch } from "../foundation/network.ts";
+import { photoThumbnail } from "./photo-thumbnail.ts";
 import { fetchAvatar, fetchSubmissionImage } from "./remote-image.ts";
 
 const APP_HOST = "app";
@@ -157,8 +158,11 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
       }
       case "_capture_":
         return diskFileResponse(await captureFile(url), request);
-      case "_file_":
-        return diskFileResponse(await allowedFile(url), request);
+      case "_file_": {
+        const path = await allowedFile(url);
+        const thumbnail = url.searchParams.has("thumbnail") && (await photoThumbnail(path).catch(() => null));
+        return thumbnail ? answer(thumbnail, "image/jpeg") : diskFileResponse(path, request);
+      }
       default: {
         const path = await pageFile(url);
         return answer(await readFile(path), contentTypeFor(path));

@@ -7,6 +7,9 @@ export function fileUrlFromPath(path: string): string {
   return `/_file_?path=${encodeURIComponent(path)}`;
 }
 
+/** A small picture of a photo, for lists. */
+export const thumbnailUrlFromPath = (path: string) => `${fileUrlFromPath(path)}&thumbnail`;
+
 export function avatarUrlFromRemote(address: string): string {
   return `/_avatar_?url=${encodeURIComponent(address)}`;
 }

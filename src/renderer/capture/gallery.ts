@@ -1,5 +1,5 @@
 import type { SubmissionImage } from "../../shared/contract/index.ts";
-import { fileUrlFromPath } from "../app/addresses.ts";
+import { thumbnailUrlFromPath } from "../app/addresses.ts";
 import { dom } from "../app/dom.ts";
 import { element } from "../app/element.ts";
 import { icon } from "../app/icon.ts";
@@ -184,7 +184,7 @@ function localCard(capture: PageCapture) {
   }
   const magnification = metadata?.magnification;
   card.append(
-    video ? createCaptureVideoThumbnail(capture) : thumbnail(fileUrlFromPath(capture.path), fileName),
+    video ? createCaptureVideoThumbnail(capture) : thumbnail(thumbnailUrlFromPath(capture.path), fileName),
     textBlock(
       fileName,
       line("magnificationLabel", Number.isFinite(magnification) ? `${shortNumber(magnification!)}x` : "?"),

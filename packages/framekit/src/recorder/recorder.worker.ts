@@ -1,4 +1,5 @@
 // The thread of one take: it hands frames to the encoder and finishes the file, whatever the main thread does.
+import { fdatasync, openSync } from "node:fs";
 import { type MessagePort, parentPort, workerData } from "node:worker_threads";
 import { RESULT_IO, RESULT_OK } from "../api.ts";
 import { CameraSignal } from "../capture/camera-signal.ts";
@@ -17,6 +18,18 @@ signal.endOnCrash();
 let refusal = "";
 const encoder = new VideoEncoder(settings, () => signal.running(), finish);
 const camera = frames && followCamera(new FrameStore(frames));
+
+// The system keeps half a minute of pictures in memory. On a memory stick the main thread would wait many seconds for
+// them at the end of the take, and a power cut would cost them.
+const file = openSync(settings.path, "r+");
+let isFlushing = false;
+const flushing = setInterval(() => {
+  if (isFlushing) return;
+  isFlushing = true;
+  fdatasync(file, () => {
+    isFlushing = false;
+  });
+}, 1000);
 
 port.on("message", (message: HandedFrame | "stop") => {
   if (message === "stop") {
@@ -37,6 +50,7 @@ function end(reason = ""): void {
 
 function finish(encoderFailure: string): void {
   camera?.leave();
+  clearInterval(flushing);
   port.close();
   const reason = encoderFailure || refusal;
   try {

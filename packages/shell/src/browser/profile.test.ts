@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import {
   existsSync,
   mkdirSync,
@@ -11,7 +12,6 @@ import {
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { BrowserHost } from "./host.ts";
 import { prepareProfile } from "./profile.ts";
@@ -33,7 +33,8 @@ test("a profile is free when the browser of a killed program has ended, and noth
   const dying = createServer().listen(join(lock, "SingletonSocket"));
   let ended = false;
   const prepared = prepareProfile(profile).then(() => expect(ended).toBe(true));
-  await setTimeout(200);
+  // It was asked, and answered.
+  await once(dying, "connection");
   ended = true;
   dying.close();
   await prepared;

@@ -192,6 +192,24 @@ it("leaves a slider where its user moved it while the camera took an earlier val
   expect(await slider.inputValue()).toBe("203");
 });
 
+it("says why there is no camera for as long as there is none", async () => {
+  const hint = "No cameras available because V4L2 read/write access is denied for: /dev/video0.";
+  const { page, answers, emit } = await openPage({
+    answers: { selectCamera, getCameraDiagnostics: { cameraScan: { hint, skippedDevices: [] } } },
+  });
+  await page.clock.install();
+  const notice = page.locator("#cameraNotice");
+  await page.locator("#refreshCamerasButton").click();
+  await notice.getByText(hint).waitFor();
+  await page.clock.runFor(60_000);
+  expect(await notice.isVisible()).toBe(true);
+  answers.listCameras = [camera];
+  await page.locator("#refreshCamerasButton").click();
+  await page.locator("#openCameraControlsButton").waitFor();
+  await emit("onCameraStatus", status("ready"));
+  await notice.waitFor({ state: "hidden" });
+});
+
 it("stores a camera's value with that camera, although another was chosen meanwhile", async () => {
   const other = { ...camera, key: "camera-2", deviceId: "usb#VID_A168&PID_0990#1" };
   const control = { property: 0, name: "", min: 0, max: 255, step: 1, default: 128, value: 128, flags: 1 };

@@ -29,7 +29,15 @@ function showCameraNotice(text: string, tone: Tone) {
   dom.cameraNotice.classList.toggle("hidden", !text);
   dom.cameraNotice.classList.toggle("said-by-placeholder", saidByPlaceholder);
   dom.cameraNotice.querySelector(".label")!.textContent = text;
-  if (Number.isFinite(NOTICE_MS[tone])) noticeTimer = setTimeout(hideCameraNotice, NOTICE_MS[tone]);
+  if (Number.isFinite(NOTICE_MS[tone]))
+    noticeTimer = setTimeout(() => endCameraNotice(tone), NOTICE_MS[tone]);
+}
+
+/** A warning leaves the picture free after a while. Where there is no picture, it may well be the reason, and stays. */
+function endCameraNotice(tone: Tone) {
+  if (tone === "warning" && !dom.previewPlaceholder.classList.contains("hidden"))
+    dom.cameraNotice.classList.add("lasting");
+  else hideCameraNotice();
 }
 
 function hideCameraNotice() {

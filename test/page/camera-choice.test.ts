@@ -145,10 +145,18 @@ describe("the choice of a camera", () => {
       await expect.poll(status).toBe(text);
       expect(await noticed()).toBe(true);
     }
-    answers.getCameraDiagnostics = bootstrap.diagnostics;
-    await page.locator("#refreshCamerasButton").click();
-    await expect.poll(status).toBe("No cameras detected.");
-    // The heading in the place of the picture says it already.
-    expect(await noticed()).toBe(false);
+    // The heading in the place of the picture says these already.
+    for (const [cameraScan, text] of [
+      [{ hint: "" }, "No cameras detected."],
+      [
+        { hint: "No /dev/video* devices", linuxVideo: { devices: [], listError: "" } },
+        "No /dev/video* devices",
+      ],
+    ] as const) {
+      answers.getCameraDiagnostics = { cameraScan };
+      await page.locator("#refreshCamerasButton").click();
+      await expect.poll(status).toBe(text);
+      expect(await noticed()).toBe(false);
+    }
   });
 });

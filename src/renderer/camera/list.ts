@@ -4,7 +4,12 @@ import { unwrapResult } from "../app/errors.ts";
 import { state } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
-import { currentSelectedCamera, setCameraStatus, showPreviewPlaceholder } from "../preview/status-line.ts";
+import {
+  currentSelectedCamera,
+  hideCameraNotice,
+  setCameraStatus,
+  showPreviewPlaceholder,
+} from "../preview/status-line.ts";
 import { beginCameraChange, selectCurrentCamera, showCameraError } from "./opening.ts";
 import { isWifi, populateCameraSelect } from "./selects.ts";
 import { dropRunningProbe, refreshWifiCameraList } from "./wifi.ts";
@@ -38,7 +43,7 @@ export async function refreshCameraList() {
 /** Says why the list is empty. */
 export function applyNoCameraDiagnostics(diagnostics: CameraServiceDiagnostics) {
   if (state.cameras.length > 0) return;
-  const { hint, nativeDeviceCount = 0, skippedDevices } = diagnostics?.cameraScan ?? {};
+  const { hint, nativeDeviceCount = 0, skippedDevices, linuxVideo } = diagnostics?.cameraScan ?? {};
   const count = skippedDevices?.length ?? 0;
   let text = safeString(hint);
   if (!text && nativeDeviceCount > 0)
@@ -46,6 +51,8 @@ export function applyNoCameraDiagnostics(diagnostics: CameraServiceDiagnostics) 
       ? translateWithParams("cameraStatusNoUsableNativeSkipped", "", { count })
       : translate("cameraStatusNoUsableNative");
   setCameraStatus(text || translate("cameraStatusNoCamerasDetected"), "warning");
+  // That Linux has no device file says no more than the heading in the picture's place.
+  if (linuxVideo?.devices.length === 0 && !linuxVideo.listError) hideCameraNotice();
 }
 
 export async function setIncludeWifiCamerasFromUi() {

@@ -40,7 +40,7 @@ function endCameraNotice(tone: Tone) {
   else hideCameraNotice();
 }
 
-function hideCameraNotice() {
+export function hideCameraNotice() {
   clearTimeout(noticeTimer);
   dom.cameraNotice.classList.add("hidden");
 }

@@ -112,17 +112,21 @@ describe("removing", () => {
     expect(await read()).toMatchObject({ position: "L2/A", live: false });
   });
 
-  it("that fails keeps the photo and says why", async () => {
+  it("that fails keeps the photo and says why until it is gone", async () => {
     const removeCapture = () => {
       throw new Error("The folder is read-only");
     };
-    const { page, read, cards } = await openMicroscopePage({
+    const { page, read, cards, answers } = await openMicroscopePage({
       captures: structuredClone(captures),
       answers: { removeCapture },
     });
-    await page.getByRole("button", { name: "Delete: A.jpeg" }).click();
+    const remove = page.getByRole("button", { name: "Delete: A.jpeg" });
+    await remove.click();
     const status = "Could not remove the photo: The folder is read-only";
     await expect.poll(read).toMatchObject({ status });
     expect(await cards()).toEqual(["A.jpeg"]);
+    answers.removeCapture = { removed: true };
+    await remove.click();
+    await expect.poll(async () => (await read()).status).not.toBe(status);
   });
 });

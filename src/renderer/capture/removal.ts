@@ -4,7 +4,7 @@ import { type PageCapture, photoViewerState, state } from "../app/state.ts";
 import { safeString } from "../app/utilities.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
-import { setCameraStatus } from "../preview/status-line.ts";
+import { failureStatus, setCameraStatus } from "../preview/status-line.ts";
 import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
 import { captureIsVideo } from "./captured-media.ts";
 import { showReviewNeighborOrLive } from "./navigation.ts";
@@ -18,6 +18,7 @@ import {
 import { refreshSelectors } from "./selectors.ts";
 import { clearResumeLiveTimer, repeatReview } from "./viewing.ts";
 
+const failure = failureStatus();
 let captureRemovalInFlight = false;
 
 async function isConfirmed(title: string, message: TextKey, fileName = ""): Promise<boolean> {
@@ -78,6 +79,7 @@ async function removeSelectedCaptureFromSession(capture: PageCapture | null, ima
     if (isReview) repeatReview();
     return;
   }
+  failure.end();
   const viewed = currentReviewImageKey();
   const becameViewed = capture?.remoteImageId && viewed === remoteReviewKey(capture.remoteImageId);
   if (viewed === key || becameViewed) showReviewNeighborOrLive(fallbackKeys);
@@ -94,7 +96,7 @@ export async function removeSelectedCapture(
   try {
     await removeSelectedCaptureFromSession(capture, image);
   } catch (error) {
-    setCameraStatus(`${translate("captureRemoveFailed")}: ${mapFriendlyApiError(error)}`, "error");
+    failure.show(`${translate("captureRemoveFailed")}: ${mapFriendlyApiError(error)}`);
   } finally {
     captureRemovalInFlight = false;
   }

@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { Worker } from "node:worker_threads";
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -127,6 +128,23 @@ test("a thread that does not answer is ended with all of its photos", async () =
   await expect(first).rejects.toThrow(message);
   await expect(second).rejects.toThrow(message);
   await ended;
+});
+
+test("a photo that was saved while the program stood still is no failure, however long that was", async () => {
+  const inTimer = promisify(setTimeout);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  jobsWithThread(`${LISTEN} parentPort.on("message", ({ id, payload }) => {
+    parentPort.postMessage({ id, ok: true, capture: "saved" });
+    Atomics.store(payload.answered, 0, 1);
+    Atomics.notify(payload.answered, 0);
+  })`);
+  const answered = new Int32Array(new SharedArrayBuffer(4));
+  const photo = jobs.runCaptureJob(job({ payload: { answered } as never }), []);
+  // Where a real time-out runs too: before the loop looks for answers.
+  await inTimer(0);
+  Atomics.wait(answered, 0, 0);
+  vi.advanceTimersByTime(CAPTURE_JOB_TIMEOUT_MS);
+  expect(await photo).toBe("saved");
 });
 
 test("the end of the service fails what is pending", async () => {

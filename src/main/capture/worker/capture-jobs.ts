@@ -60,7 +60,9 @@ export class CaptureJobs {
     const worker = this.ensureCaptureWorker();
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => this.#timedOut(worker), CAPTURE_JOB_TIMEOUT_MS).unref();
+      const timeOut = () => this.#pending.has(id) && this.#timedOut(worker);
+      // When the program stood still, or the computer slept, an answer may be waiting: it is heard first.
+      const timer = setTimeout(() => setImmediate(timeOut), CAPTURE_JOB_TIMEOUT_MS).unref();
       this.#pending.set(id, { resolve, reject, worker, timer });
       try {
         post(worker, { id, ...job }, transfer);

@@ -116,7 +116,10 @@ describe("the choice of a camera", () => {
       },
     });
     await expect.poll(status).toBe("Camera error: The device is busy");
-    expect(await page.locator("#previewPlaceholder").innerText()).toContain("The device is busy");
+    expect(await page.locator("#previewPlaceholder.lost").innerText()).toMatch(
+      /^Camera error\s+The device is busy/,
+    );
+    expect(await page.locator("#cameraNotice").isVisible()).toBe(false);
     expect(await page.locator("#captureButton").getAttribute("title")).toBe("Select a camera first");
     answers.selectCamera = {
       camera: microscope,

@@ -19,6 +19,7 @@ import {
   currentSelectedCamera,
   setCameraStatus,
   setStreamingStatus,
+  showCameraLost,
   showPreviewPlaceholder,
 } from "../preview/status-line.ts";
 import { replacePreviewCanvas } from "../preview/surface.ts";
@@ -35,9 +36,9 @@ export function beginCameraChange(): number {
 }
 
 export function showCameraError(error: unknown) {
-  const text = `${translate("cameraStatusGenericError")}: ${mapFriendlyApiError(error)}`;
-  showPreviewPlaceholder(text);
-  setCameraStatus(text, "error");
+  const reason = mapFriendlyApiError(error);
+  showCameraLost(reason);
+  setCameraStatus(`${translate("cameraStatusGenericError")}: ${reason}`, "error");
 }
 
 function streamingText({ camera, format }: CameraSelectionResult): string {

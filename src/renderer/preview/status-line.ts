@@ -22,9 +22,11 @@ let noticeTimer: ReturnType<typeof setTimeout> | undefined;
 
 function showCameraNotice(text: string, tone: Tone) {
   clearTimeout(noticeTimer);
+  const title = placeholderTitle().textContent;
+  const details = placeholderText().textContent;
   const saidByPlaceholder =
     !dom.previewPlaceholder.classList.contains("hidden") &&
-    [placeholderTitle(), placeholderText()].some((element) => element.textContent === text);
+    [title, details, `${title}: ${details}`].includes(text);
   dom.cameraNotice.className = `over notice ${tone}`;
   dom.cameraNotice.classList.toggle("hidden", !text);
   dom.cameraNotice.classList.toggle("said-by-placeholder", saidByPlaceholder);

@@ -100,7 +100,7 @@ export class BrowserHost {
       }
       await setTimeout(RETRY_MS);
       if (!running && ++failedStarts === STARTS) {
-        throw new Error(`The browser ended before its window was open. ${process.lastWords}`.trim());
+        throw new Error(`The browser ended before its window was open. ${process.complaint}`.trim());
       }
     }
   }

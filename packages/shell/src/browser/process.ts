@@ -64,8 +64,8 @@ export class BrowserProcess {
   readonly openAnother: (window: NewWindow) => void;
   /** Resolves when the process has ended, however it did. */
   readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
-  /** Why it gave up, as far as it has said so. */
-  lastWords = "";
+  /** Its first complaint: when it cannot start, the later ones are about the consequences. */
+  complaint = "";
 
   constructor(options: BrowserOptions, first: NewWindow, onGpuGone: (exitCode: number) => void) {
     const switches = [
@@ -106,8 +106,9 @@ export class BrowserProcess {
       // The protocol has no word for it, and the browser starts another one by itself.
       const code = /GPU process exited unexpectedly: exit_code=(\d+)/.exec(line)?.[1];
       if (code) onGpuGone(Number(code));
-      // The first sentences name the cause and the cure; more would talk of switching the sandbox off.
-      this.lastWords = /:(?:ERROR|FATAL):\S+ (.+?(?:\.(?= )|$))/.exec(line)?.[1] ?? this.lastWords;
+      // It always misses one service of the desktop or another. Of the sentences, the first ones name the cause and
+      // the cure; more would talk of switching the sandbox off.
+      this.complaint ||= /:(?:ERROR|FATAL):(?!dbus)\S+ (.+?(?:\.(?= )|$))/.exec(line)?.[1] ?? "";
     });
     this.connection = new BrowserConnection(
       this.#child.stdio[3] as Writable,

@@ -57,7 +57,12 @@ test("what the program wishes reaches an old profile too, and the browser keeps 
 
 test("a browser that cannot start says why, and is not tried for ever", async () => {
   const executable = join(root, "chromium");
-  const script = `#!/bin/sh\necho start >> ${root}/starts\necho "[1:1:0101/1:ERROR:a/zygote.cc:1] No usable sandbox! Install it. Or else." >&2\nexit 1\n`;
+  const complaints = [
+    "[1:1:0101/1:ERROR:dbus/bus.cc:1] Failed to connect",
+    "[1:1:0101/1:FATAL:a/zygote.cc:1] No usable sandbox! Install it. Or else.",
+    "[1:1:0101/1:ERROR:a/zygote.cc:2] write: Broken pipe",
+  ];
+  const script = `#!/bin/sh\necho start >> ${root}/starts\necho "${complaints.join("\n")}" >&2\nexit 1\n`;
   writeFileSync(executable, script, { mode: 0o755 });
   const host = new BrowserHost(
     { executable, profile, headless: true, isolated: [], windowClass: "Test" },

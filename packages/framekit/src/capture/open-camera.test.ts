@@ -86,6 +86,18 @@ test("a JPEG that breaks off is left out: its rest would show an older picture",
   for (const sequence of [1, 2, 3, 4]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
 });
 
+test("a camera that breaks off every picture is shown as it is", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, "camera.mjpeg");
+  writeFileSync(file, Buffer.concat(Array(60).fill(jpeg("white").subarray(0, -100))));
+  const mode = { width: 320, height: 240, frameRate: 60, type: "MJPG" };
+  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "60", "-i", file], keepJpeg: true };
+  const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
+  cameras.push(camera);
+  expect((await frame(camera, 1))?.data[0]).toBe(255);
+});
+
 test("a picture of another size than the camera was asked for is left out: its scale would be wrong", async () => {
   const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { type PixelFormat, RESULT_BUSY, RESULT_IO, RESULT_NO_DEVICE } from "../api.ts";
 import type { CameraSignal } from "../capture/camera-signal.ts";
 import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
@@ -7,6 +7,8 @@ import { readJpegSize } from "../jpeg/segments.ts";
 import { readPictures } from "./read-pictures.ts";
 
 const END_OF_JPEG = Buffer.of(0xff, 0xd9);
+/** A broken picture is left out. Where most of the first ones are, the camera makes no better ones. */
+const FIRST_PICTURES = 30;
 
 /** A program that owns the device and writes raw frames to its standard output, as `readPictures` takes them. */
 export interface CameraProcess {
@@ -27,53 +29,69 @@ export function runCameraProcess(
 ): () => void {
   const { width, height, pixelFormat } = source;
   const { dataSize } = frameLayout(pixelFormat, width, height);
-  const child = spawn(source.command, source.args, {
-    stdio: ["ignore", "pipe", "pipe", jpegs ? "pipe" : "ignore"],
-    windowsHide: true,
-  });
   let stopped = false;
-  let log = "";
-  let timestampMs = 0;
+  let lenient = false;
+  let child = open();
 
-  const readFrames = readPictures(
-    (length) => {
-      // Raw frames carry no time. Their first bytes follow the exposure more closely than their last.
-      timestampMs = captureTimeMs();
-      if (length === dataSize) return frames.claim();
-      // A driver may choose another size than it was asked for. Its pictures would have a wrong scale.
-      frames.drop(RESULT_IO);
-      return undefined;
-    },
-    () => frames.publish({ width, height, pixelFormat, timestampMs }, dataSize),
-  );
-  child.stdout!.on("data", (chunk: Buffer) => {
-    signal.running();
-    readFrames(chunk);
-  });
-  if (jpegs) {
-    const readJpegs = readPictures(
-      (length) => (length <= jpegs.frameBytes ? jpegs.claim() : undefined),
-      (jpeg) => {
-        const size = readJpegSize(jpeg);
-        // Without the mark of its end the picture broke off on the way.
-        const isWhole = Buffer.from(jpeg.buffer, jpeg.byteOffset, jpeg.length).includes(END_OF_JPEG);
-        if (isWhole && size?.width === width && size.height === height)
-          jpegs.publish({ width, height, pixelFormat, timestampMs: captureTimeMs() }, jpeg.length);
+  function open(): ChildProcess {
+    const strict = !lenient;
+    const program = spawn(source.command, strict ? source.args : lenientArgs(source.args), {
+      stdio: ["ignore", "pipe", "pipe", jpegs ? "pipe" : "ignore"],
+      windowsHide: true,
+    });
+    let log = "";
+    let timestampMs = 0;
+
+    const readFrames = readPictures(
+      (length) => {
+        // Raw frames carry no time. Their first bytes follow the exposure more closely than their last.
+        timestampMs = captureTimeMs();
+        if (length === dataSize) return frames.claim();
+        // A driver may choose another size than it was asked for. Its pictures would have a wrong scale.
+        frames.drop(RESULT_IO);
+        return undefined;
       },
+      () => frames.publish({ width, height, pixelFormat, timestampMs }, dataSize),
     );
-    child.stdio[3]!.on("data", readJpegs);
+    program.stdout!.on("data", (chunk: Buffer) => {
+      signal.running();
+      readFrames(chunk);
+    });
+    if (jpegs) {
+      let pictures = 0;
+      const readJpegs = readPictures(
+        (length) => {
+          const decoded = frames.newest + frames.dropped;
+          if (++pictures === FIRST_PICTURES && strict && decoded < pictures / 2) {
+            lenient = true;
+            program.kill("SIGKILL");
+          }
+          return length <= jpegs.frameBytes ? jpegs.claim() : undefined;
+        },
+        (jpeg) => {
+          const size = readJpegSize(jpeg);
+          // Without the mark of its end the picture broke off on the way.
+          const isWhole = Buffer.from(jpeg.buffer, jpeg.byteOffset, jpeg.length).includes(END_OF_JPEG);
+          if (isWhole && size?.width === width && size.height === height)
+            jpegs.publish({ width, height, pixelFormat, timestampMs: captureTimeMs() }, jpeg.length);
+        },
+      );
+      program.stdio[3]!.on("data", readJpegs);
+    }
+    program.stderr!.setEncoding("utf8").on("data", (text: string) => {
+      log = (log + text).slice(-4000);
+      // The device has been opened in this mode, though a camera may be silent for a while yet.
+      if (log.includes("Input #0")) signal.running();
+    });
+    program.on("error", (error) => signal.ended(RESULT_IO, error.message));
+    program.on("close", (_code, killedBy) => {
+      if (stopped) signal.ended(0);
+      else if (strict && lenient) child = open();
+      else if (killedBy) signal.ended(RESULT_IO, `The camera's process was ended by ${killedBy}`);
+      else signal.ended(failureCode(log), lastError(log));
+    });
+    return program;
   }
-  child.stderr!.setEncoding("utf8").on("data", (text: string) => {
-    log = (log + text).slice(-4000);
-    // The device has been opened in this mode, though a camera may be silent for a while yet.
-    if (log.includes("Input #0")) signal.running();
-  });
-  child.on("error", (error) => signal.ended(RESULT_IO, error.message));
-  child.on("close", (_code, killedBy) => {
-    if (stopped) signal.ended(0);
-    else if (killedBy) signal.ended(RESULT_IO, `The camera's process was ended by ${killedBy}`);
-    else signal.ended(failureCode(log), lastError(log));
-  });
 
   return () => {
     stopped = true;
@@ -81,6 +99,9 @@ export function runCameraProcess(
     child.kill("SIGKILL");
   };
 }
+
+/** Pictures with a flaw are decoded as far as they go. */
+const lenientArgs = (args: string[]) => args.map((arg) => (arg === "explode" ? "ignore_err" : arg));
 
 function failureCode(log: string): number {
   if (/busy|in use by another|already in use/i.test(log)) return RESULT_BUSY;

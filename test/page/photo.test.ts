@@ -71,6 +71,14 @@ describe("a photo", () => {
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
   });
 
+  it("is taken by the pedal also after the mouse opened a list that was left as it was", async () => {
+    const { page, asked } = await openMicroscopePage();
+    await page.locator("#resolutionSelect").click();
+    await page.keyboard.press("Escape");
+    await page.keyboard.press("F4");
+    await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+  });
+
   it("that fails says why until the next one is saved", async () => {
     const capturePhoto = () => {
       throw new Error("The disk is full");

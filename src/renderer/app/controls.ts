@@ -252,24 +252,24 @@ function registerAcquisitionOptionsEvents() {
 }
 
 /**
- * Keys pressed in a field belong to it, and Space works the focused button or card. Whoever used the mouse there goes
- * on with the pedal, which is to take photos.
+ * Keys pressed in a list belong to it, and Space works the focused button or card. Whoever used the mouse there goes on
+ * with the pedal, which is to take photos.
  */
 function leaveControlsUsedByPointer() {
   let byPointer = false;
+  const leave = (target: EventTarget | null, controls: string) => {
+    if (byPointer) (target as Element).closest<HTMLElement>(`:is(${controls}):not(dialog *)`)?.blur();
+  };
   addEventListener("pointerdown", () => (byPointer = true), true);
-  addEventListener("keydown", () => (byPointer = false), true);
-  // Heard before the control acts: rebuilt rows and closed dialogs give the focus back to where it was.
-  const leaveOn = (type: "change" | "click", controls: string) =>
-    addEventListener(
-      type,
-      ({ target }) => {
-        if (byPointer) (target as Element).closest<HTMLElement>(`${controls}:not(dialog *)`)?.blur();
-      },
-      true,
-    );
-  leaveOn("change", ":is(select, [type='checkbox'])");
-  leaveOn("click", ":is(button, [role='button'])");
+  // Before the control acts: rebuilt rows and closed dialogs give the focus back to where it was.
+  const pressed = "button, [role='button'], [type='checkbox']";
+  addEventListener("click", ({ target }) => leave(target, pressed), true);
+  // Not earlier: a list that is left as it was says nothing when it closes.
+  const leaveClosedList = () => {
+    leave(document.activeElement, "select:not(:open)");
+    byPointer = false;
+  };
+  addEventListener("keydown", leaveClosedList, true);
 }
 
 /** A control is disabled while it works, and then loses the focus. Whoever pressed it with a key finds it again. */

@@ -82,7 +82,9 @@ const POSITION_KEYS: Readonly<Record<string, () => void>> = {
  */
 export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   if (event.defaultPrevented || consumeHandsFreeShortcutRecording(event)) return;
-  const { ctrlKey, altKey, shiftKey, metaKey, target } = event;
+  const { ctrlKey, altKey, shiftKey, metaKey } = event;
+  // A control that the mouse has used gives up the focus with the first key, which is not meant for it.
+  const target = document.activeElement;
 
   if ((ctrlKey || metaKey) && shiftKey && isKey(event, "i", "I", "KeyI")) {
     event.preventDefault();

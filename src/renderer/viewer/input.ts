@@ -160,7 +160,7 @@ function handlePhotoViewerKeyDown(event: KeyboardEvent) {
     event.preventDefault();
     hideMeasurementContextMenu();
   }
-  if (event.code !== "Space" || isInsideControl(event.target)) return;
+  if (event.code !== "Space" || isInsideControl(document.activeElement)) return;
   if (!photoViewerState.image || !photoViewerState.measurementEditMode) return;
   event.preventDefault();
   photoViewerState.spacePanActive = true;

@@ -95,7 +95,7 @@ test("a camera that breaks off every picture is shown as it is", async () => {
   const device = { input: ["-re", "-f", "mjpeg", "-framerate", "60", "-i", file], keepJpeg: true };
   const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
   cameras.push(camera);
-  expect((await frame(camera, 1))?.data[0]).toBe(255);
+  await expect.poll(() => camera.frames.read(camera.frames.newest)?.data[0]).toBe(255);
 });
 
 test("a picture of another size than the camera was asked for is left out: its scale would be wrong", async () => {

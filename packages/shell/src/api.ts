@@ -46,8 +46,8 @@ export interface ShellEvents {
   "second-instance": [commandLine: string[], workingFolder: string];
   /** `ordered` when the system ends the program, as at a logout: nobody is there to answer a question. */
   "before-quit": [event: Cancellable, ordered: boolean];
-  /** The last window has closed. The program goes on until somebody calls `quit`. */
-  "all-windows-closed": [];
+  /** The last window has closed; `lost` when its browser died. The program goes on until somebody calls `quit`. */
+  "all-windows-closed": [lost: boolean];
   "process-gone": [details: ProcessGone];
   /** The computer woke up from sleep. */
   resume: [];

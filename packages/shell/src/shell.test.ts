@@ -189,14 +189,21 @@ test("after the browser was killed, a window comes back or counts as closed", as
   });
   const closed = once(given, "closed");
 
-  const { processInfo } = await own.shell.browser!.send("SystemInfo.getProcessInfo");
-  process.kill(processInfo.find(({ type }) => type === "browser")!.id, "SIGKILL");
+  const killBrowser = async () => {
+    const { processInfo } = await own.shell.browser!.send("SystemInfo.getProcessInfo");
+    process.kill(processInfo.find(({ type }) => type === "browser")!.id, "SIGKILL");
+  };
+  await killBrowser();
 
   expect((await told)[0]).toMatchObject({ type: "browser", reason: "killed" });
   expect(await loaded).toBe("killed");
   await closed;
   expect(recovered.closed).toBe(false);
   expect(await evaluate(recovered, "document.title")).toBe("Test");
+
+  const allClosed = once(own.shell, "all-windows-closed");
+  await killBrowser();
+  expect(await allClosed).toEqual([true]);
 });
 
 test("a page without a window works, and the program's own page may read the fonts", async () => {

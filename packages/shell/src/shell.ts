@@ -83,6 +83,8 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   #running: Running | null = null;
   #pulse: NodeJS.Timeout | undefined;
   #releaseInstance: (() => void) | null = null;
+  /** While its windows are told. */
+  #browserDied = false;
   #stopping: Promise<void> | null = null;
 
   constructor(options: ShellOptions) {
@@ -174,7 +176,8 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.#windows.add(window);
     window.once("closed", () => {
       this.#windows.delete(window);
-      if (this.#windows.size === 0 && this.#stopping === null) this.emit("all-windows-closed");
+      if (this.#windows.size === 0 && this.#stopping === null)
+        this.emit("all-windows-closed", this.#browserDied);
     });
     return window;
   }
@@ -316,8 +319,10 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   #browserEnded(code: number | null, signal: NodeJS.Signals | null): void {
     if (this.#stopping !== null) return;
     const reason = signal ? signalReason(signal) : exitReason(code);
-    if (reason !== "clean-exit") this.#tellGone("browser", reason, code, null);
+    this.#browserDied = reason !== "clean-exit";
+    if (this.#browserDied) this.#tellGone("browser", reason, code, null);
     for (const window of this.everyWindow()) window.lost(reason, code);
+    this.#browserDied = false;
   }
 
   #pageCrashed(targetId: string, status: string, code: number): void {

@@ -59,6 +59,23 @@ test("a service that fails to end does not keep the program", async () => {
   expect(exit).not.toHaveBeenCalled();
 });
 
+test("when the browser takes the last window along, the program ends once the user has read of it", async () => {
+  let read = () => {};
+  const error = vi.fn(
+    () =>
+      new Promise<void>((resolve) => {
+        read = resolve;
+      }),
+  );
+  Object.assign(shell, { name: "Vistrel", locale: "en", dialogs: { error } });
+  shutdown.installHooks();
+  shell.emit("all-windows-closed", true);
+  expect(error).toHaveBeenCalledWith("Vistrel", "An unexpected error occurred.");
+  expect(sharedState.shutdownInProgress).toBe(false);
+  read();
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce());
+});
+
 test("a start that comes while the program ends is made up for", async () => {
   shutdown.installHooks();
   shell.emit("second-instance");

@@ -3,6 +3,8 @@ import { join } from "node:path";
 import type { Cancellable, Shell } from "@vistrel/shell";
 import { FORCE_KILL_AFTER_SHUTDOWN_MS, LOCAL_DB_LOCK_FILENAME } from "../../shared/constants.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { mainText } from "../foundation/texts/index.ts";
+import { getLanguage } from "./language.ts";
 import { sharedState } from "./state.ts";
 import { closeSplash } from "./windows.ts";
 
@@ -22,16 +24,23 @@ export class Shutdown {
   }
 
   installHooks(): void {
-    this.#shell.on("all-windows-closed", () => {
-      log.info("App event: window-all-closed");
-      void this.requestFinalQuit("window-all-closed");
-    });
+    this.#shell.on("all-windows-closed", (lost) => void this.#allWindowsClosed(lost));
     this.#shell.on("before-quit", (event, ordered) => this.#beforeQuit(event, ordered));
     this.#shell.on("second-instance", () => {
       // Too late for this run, so the user gets another one.
       if (sharedState.shutdownInProgress) this.#shell.relaunch();
     });
     process.on("exit", removeDatabaseLock);
+  }
+
+  async #allWindowsClosed(lost: boolean): Promise<void> {
+    log.info("App event: window-all-closed");
+    if (lost && !sharedState.shutdownInProgress) {
+      // The user closed nothing, and must not have to wonder where the program went.
+      const message = mainText(getLanguage(this.#shell), "commonUnexpectedError");
+      await this.#shell.dialogs.error(this.#shell.name, message);
+    }
+    await this.requestFinalQuit("window-all-closed");
   }
 
   #beforeQuit(event: Cancellable, ordered: boolean): void {

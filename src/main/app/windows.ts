@@ -125,11 +125,6 @@ export function createMainWindow(shell: Shell): ShellWindow {
     sharedState.cameraService?.stopCamera();
     void loadPage(shell, window, PAGE_ADDRESS);
   });
-  shell.on("process-gone", ({ type }) => {
-    // This time the window goes with its browser, and nobody should have to wonder why.
-    if (type !== "browser" || !reloaded || sharedState.shutdownInProgress) return;
-    void endWithMessage(shell, mainText(getLanguage(shell), "commonUnexpectedError"));
-  });
   return window;
 }
 
@@ -140,14 +135,8 @@ export async function loadPage(shell: Shell, window: ShellWindow, address: strin
   } catch (error) {
     log.error("Main window load failed", describeError(error));
     if (window.closed || window.visible) return;
-    await endWithMessage(shell, errorMessage(error));
+    await shell.dialogs.error(shell.name, errorMessage(error));
+    sharedState.forceWindowClose = true;
+    shell.quit();
   }
-}
-
-async function endWithMessage(shell: Shell, message: string): Promise<void> {
-  // The last window may be closing, but the program stays until its message was read.
-  shell.removeAllListeners("all-windows-closed");
-  await shell.dialogs.error(shell.name, message);
-  sharedState.forceWindowClose = true;
-  shell.quit();
 }

@@ -4,6 +4,7 @@ import type { CameraSignal } from "../capture/camera-signal.ts";
 import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
 import { readJpegSize } from "../jpeg/segments.ts";
+import { lenientArgs } from "./ffmpeg.ts";
 import { readPictures } from "./read-pictures.ts";
 
 const END_OF_JPEG = Buffer.of(0xff, 0xd9);
@@ -99,9 +100,6 @@ export function runCameraProcess(
     child.kill("SIGKILL");
   };
 }
-
-/** Pictures with a flaw are decoded as far as they go. */
-const lenientArgs = (args: string[]) => args.map((arg) => (arg === "explode" ? "ignore_err" : arg));
 
 function failureCode(log: string): number {
   if (/busy|in use by another|already in use/i.test(log)) return RESULT_BUSY;

@@ -28,6 +28,11 @@ export function streamOf(type: string): StreamFormat {
   return STREAMS[type] ?? "bgra";
 }
 
+const STRICT = "explode";
+
+/** The same arguments for a camera whose pictures all have a flaw: they are decoded as far as they go. */
+export const lenientArgs = (args: string[]) => args.map((arg) => (arg === STRICT ? "ignore_err" : arg));
+
 /**
  * Has ffmpeg open a device and write its frames one by one, none held back, doubled or left out. With `keepJpeg`
  * the camera's own JPEG pictures come beside them, completed where cameras leave out what every decoder knows.
@@ -45,7 +50,7 @@ export function ffmpegOutput(
     ...["-hide_banner", "-nostdin", "-nostats", "-loglevel", "level+info"],
     ...["-fflags", "nobuffer", "-flags", "low_delay"],
     // Where a broken JPEG ends, the decoder's memory still shows an older picture.
-    ...["-err_detect", "explode"],
+    ...["-err_detect", STRICT],
     // Decoding in several threads would hold back a frame for each of them.
     ...["-threads", "1"],
     ...device.input,

@@ -28,7 +28,7 @@ const FORMATS = `${INFO}ioctl: VIDIOC_ENUM_FMT
 	[2]: 'Y16 ' (16-bit Greyscale)
 		Size: Stepwise 32x32 - 2592x1944 with step 2/2
 			Interval: Stepwise 0.033s - 0.200s with step 0.033s (5.000-30.000 fps)
-	[3]: 'Z16 ' (16-bit Depth)
+	[3]: 'Y16 -BE' (16-bit Greyscale BE)
 		Size: Discrete 640x480
 			Interval: Discrete 0.033s (30.000 fps)
 `;

@@ -163,7 +163,7 @@ export function parseV4l2Formats(text: string): V4l2Format[] {
     rated = true;
   };
   for (const line of text.split("\n")) {
-    const code = /^\s*\[\d+\]: '(.{4})'/.exec(line)?.[1]?.trim();
+    const code = /^\s*\[\d+\]: '([^']+)'/.exec(line)?.[1]?.trim();
     // Drivers without fixed sizes name the smallest and the largest: the largest is the one worth having.
     const sides = /Size: .*?(\d+)x(\d+)(?: with step.*)?$/.exec(line);
     const rate = /Interval: .*?([\d.]+) fps\)/.exec(line);

@@ -57,6 +57,23 @@ describe("the Settings dialog", () => {
     expect(saved()).toEqual([]);
   });
 
+  it("goes on from the Save button after a message about a save by keyboard", async () => {
+    let fail = () => {};
+    const { page, error } = await openSettings({
+      saveProxySettings: () =>
+        new Promise((_, reject) => {
+          fail = () => reject(new Error("Not now"));
+        }),
+    });
+    const focused = () => page.evaluate("document.activeElement.id");
+    await page.getByRole("button", { name: "Save", exact: true }).press("Enter");
+    await expect.poll(focused).toBe("");
+    fail();
+    await error.getByText("Not now").waitFor();
+    await page.keyboard.press("Enter");
+    await expect.poll(focused).toBe("settingSaveButton");
+  });
+
   it("says that the proxy is saved when only the rest could not be", async () => {
     const { page, calls, save, dialog } = await openSettings({
       saveProxySettings: { settings, proxy: {}, changed: true },

@@ -280,7 +280,7 @@ function returnFocusAfterWork() {
     if (focused.matches(":disabled")) busy = focused.matches(":focus-visible") ? focused : null;
     // A message about the work comes first.
     else if (busy?.matches(":enabled") && !dom.errorDialog.open) {
-      if (focused === document.body) busy.focus();
+      if (focused === document.body || !focused.checkVisibility()) busy.focus();
       busy = null;
     }
   });

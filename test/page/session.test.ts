@@ -36,15 +36,20 @@ it("loads a folder behind an overlay that late news does not bring back", async 
     new Promise((resolve) => {
       finish = resolve;
     });
-  const { page, emit, cards, read } = await openMicroscopePage({ answers: { openExistingSessionFolder } });
+  const { page, emit, cards, read, asked } = await openMicroscopePage({
+    answers: { openExistingSessionFolder },
+  });
   const message = page.locator("#sessionLoadMessage");
   const news = { sessionPath: "/found", processed: 1, total: 2, loaded: 1, fileName: "a.jpeg" };
   await page.locator("#openExistingSessionButton").click();
   await expect.poll(() => message.innerText()).toBe("Preparing images...");
   await emit("onSessionLoadProgress", { ...news, stage: "loading" });
   expect(await message.innerText()).toBe("Reading 1 of 2 pictures... a.jpeg");
+  // The photo would lie in another folder than the one that is being opened.
+  await page.keyboard.press("F4");
   finish(found);
   await message.waitFor({ state: "hidden" });
+  expect(asked("capturePhoto")).toEqual([]);
   await emit("onSessionLoadProgress", { ...news, stage: "completed" });
   expect(await message.isHidden()).toBe(true);
   expect(await cards()).toEqual(["b.jpeg", "a.jpeg"]);
@@ -97,22 +102,19 @@ it("does not list a photo that was taken for the session before", async () => {
     new Promise((resolve) => {
       finish[member] = resolve;
     });
+  const none = { sessionPath: "", capturesCount: 0, captures: [] };
   const { page, asked, cards } = await openMicroscopePage({
-    answers: {
-      openExistingSessionFolder: pending("open"),
-      capturePhoto: pending("photo"),
-      getSessionInfo: found,
-    },
+    captures,
+    answers: { startNewSession: pending("close"), capturePhoto: pending("photo"), getSessionInfo: none },
   });
-  await page.locator("#openExistingSessionButton").click();
-  await expect.poll(() => asked("openExistingSessionFolder")).toHaveLength(1);
-  await page.locator("#openExistingSessionButton").blur();
+  await page.locator("#closeSessionButton").click();
+  await expect.poll(() => asked("startNewSession")).toHaveLength(1);
   await page.keyboard.press("F4");
   await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
-  finish.open!(found);
-  await expect.poll(cards).toEqual(["b.jpeg", "a.jpeg"]);
+  finish.close!(none);
+  await expect.poll(cards).toEqual([]);
   finish.photo!(capture("late", "L2/A"));
   await page.locator("#captureButton:enabled").waitFor();
-  expect(await cards()).toEqual(["b.jpeg", "a.jpeg"]);
-  expect(await page.locator("#sessionPath").textContent()).toBe("/found");
+  expect(await cards()).toEqual([]);
+  expect(await page.locator("#sessionPath").textContent()).toBe("-");
 });

@@ -16,12 +16,13 @@ import {
 import { presentCompletedCapture } from "./presentation.ts";
 import { refreshSelectors } from "./selectors.ts";
 import { reloadSession } from "./session.ts";
-import { setSessionPath } from "./session-folder.ts";
+import { isSessionLoading, setSessionPath } from "./session-folder.ts";
 import { showCaptureInViewer } from "./viewing.ts";
 
 const REVIEW_SECONDS: readonly number[] = [1, 2, 3, 5];
 
-const isCaptureScreenFree = () => activeUiMode === "capture" && !hasBlockingDialogOpen();
+const isCaptureScreenFree = () =>
+  activeUiMode === "capture" && !hasBlockingDialogOpen() && !isSessionLoading();
 
 export const activeCaptureSubmissionId = () => safeString(state.activeCaptureSubmission?.id);
 

@@ -13,7 +13,7 @@ import {
   saveAcquisitionSettings,
 } from "./options-menus.ts";
 import { reloadSession } from "./session.ts";
-import { setSessionPath } from "./session-folder.ts";
+import { isSessionLoading, setSessionPath } from "./session-folder.ts";
 
 const STATUS_INTERVAL_MS = 1000;
 
@@ -90,7 +90,7 @@ export async function toggleVideoRecording(
     updateVideoRecordingButtonState();
     return;
   }
-  if (state.videoRecordingActionInFlight) return;
+  if (state.videoRecordingActionInFlight || (isSessionLoading() && !state.videoRecording.recording)) return;
   state.videoRecordingActionInFlight = true;
   updateVideoRecordingButtonState();
   try {

@@ -6,6 +6,9 @@ import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
 /** Captures that go straight into a submission or the local database have no session folder to act on. */
 export const hasSessionFolderActions = () => !isDirectUploadWorkflow() && !isLocalRuntimeMode();
 
+/** What is captured now would lie in a folder that the user is about to leave, and vanish from the list. */
+export const isSessionLoading = () => !dom.sessionLoadOverlay.classList.contains("hidden");
+
 export function setSessionPath(path: string | null | undefined) {
   state.sessionPath = path || "";
   dom.sessionPath.textContent = state.sessionPath || "-";

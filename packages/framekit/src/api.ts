@@ -328,7 +328,7 @@ export interface CaptureLayer
 
 export interface CaptureLayerOptions {
   /**
-   * Whether simulated microscopes are offered: "off" (the default, for an installed copy), "auto" when no real
+   * Whether simulated microscopes are offered: "off" (the default, for an installed copy), "auto" until a real
    * camera is connected, or the path of a script. The environment variable FRAMEKIT_SIMULATION outranks it.
    */
   simulation?: string;

@@ -4,17 +4,19 @@ import { DEFAULT_SCRIPT, loadScript } from "./simulation/script.ts";
 import { simulatedBackend } from "./simulation/simulated-backend.ts";
 
 /** The computer's cameras, with simulated microscopes beside or in place of them when they are asked for. */
-export function chooseBackend(option = "off"): Backend {
-  const real = platformBackend();
+export function chooseBackend(option = "off", real = platformBackend()): Backend {
   const simulation = process.env.FRAMEKIT_SIMULATION || option;
   if (simulation === "off") return real;
   if (simulation !== "auto") return simulatedBackend(loadScript(simulation), real.name);
   const simulated = simulatedBackend(DEFAULT_SCRIPT, real.name);
+  let hadCamera = false;
   return {
     ...real,
     scan() {
       const found = real.scan();
-      return found.length > 0 ? found : simulated.scan();
+      // Where a microscope was unplugged, a simulated finger would be taken for the patient's.
+      hadCamera ||= found.length > 0;
+      return hadCamera ? found : simulated.scan();
     },
   };
 }

@@ -1,0 +1,17 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { Backend, CameraDevice } from "./backend.ts";
+import { chooseBackend } from "./choose-backend.ts";
+
+test("a simulated microscope stands in until there is a real one, and never for one that was unplugged", () => {
+  vi.stubEnv("FRAMEKIT_SIMULATION", "");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const connected: CameraDevice[] = [];
+  const real = { name: "linux-v4l2", scan: () => [...connected] } as unknown as Backend;
+  const backend = chooseBackend("auto", real);
+  const names = () => backend.scan().map(({ name }) => name);
+  expect(names()).toEqual(["Simulated microscope"]);
+  connected.push({ name: "Dino-Lite" } as CameraDevice);
+  expect(names()).toEqual(["Dino-Lite"]);
+  connected.pop();
+  expect(names()).toEqual([]);
+});

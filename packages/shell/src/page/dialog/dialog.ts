@@ -46,7 +46,7 @@ function showMessage(box: Box, answer: (button: number) => void): void {
   document.body.className = "box";
   const message = el(
     "main",
-    { className: "message", role: "alertdialog", tabIndex: -1 },
+    { className: "message", role: "alertdialog", tabIndex: -1, ariaLabel: box.message },
     el("span", { className: `sign ${type}`, ariaHidden: "true" }),
     el("div", {}, el("h1", {}, heading), el("p", {}, more.join("\n\n")), el("p", {}, box.detail ?? "")),
   );

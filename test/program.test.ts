@@ -6,7 +6,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { PAGE_TO_SHELL, SHELL_TO_PAGE } from "../packages/shell/src/page/wire.ts";
 import { BRIDGE_MEMBERS } from "../src/shared/contract/index.ts";
 import { MAIN, type Program, startProgram } from "./program.ts";
@@ -22,6 +22,7 @@ beforeAll(async () => {
   const { port } = releases.address() as AddressInfo;
   program = await startProgram({ env: { ORBELLE_UPDATES_XML_URL: `http://127.0.0.1:${port}` } });
 });
+beforeEach(({ onTestFailed }) => onTestFailed(() => console.log(program.log())));
 afterAll(async () => {
   await program?.stop();
   releases.close();

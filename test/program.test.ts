@@ -20,7 +20,13 @@ let program: Program;
 beforeAll(async () => {
   await once(releases.listen(0, "127.0.0.1"), "listening");
   const { port } = releases.address() as AddressInfo;
-  program = await startProgram({ env: { ORBELLE_UPDATES_XML_URL: `http://127.0.0.1:${port}` } });
+  program = await startProgram({
+    env: {
+      ORBELLE_UPDATES_XML_URL: `http://127.0.0.1:${port}`,
+      // Small, as a page without a graphics card on a busy machine draws large frames too late to keep its port.
+      FRAMEKIT_SIMULATION: '{"devices":[{"name":"Microscope","modes":["640x480@30 YUY2"]}]}',
+    },
+  });
 });
 beforeEach(({ onTestFailed }) => onTestFailed(() => console.log(program.log())));
 afterAll(async () => {

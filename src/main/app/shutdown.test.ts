@@ -73,7 +73,7 @@ test("when the browser takes the last window along, the program ends once the us
   expect(error).toHaveBeenCalledWith("Vistrel", "An unexpected error occurred.");
   expect(sharedState.shutdownInProgress).toBe(false);
   read();
-  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce());
+  await expect.poll(() => quit).toHaveBeenCalledOnce();
 });
 
 test("a start that comes while the program ends is made up for", async () => {

@@ -71,6 +71,18 @@ describe("a photo", () => {
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
   });
 
+  it("is taken by the pedal also before the browser has drawn the page without the closed help", async () => {
+    const { page, asked } = await openMicroscopePage();
+    await page.locator("#openHelpButton").click();
+    await page.locator("#helpCloseButton").focus();
+    await page.evaluate(`{
+      helpCloseButton.click();
+      const pedal = new KeyboardEvent("keydown", { key: " ", code: "Space", bubbles: true, cancelable: true });
+      Promise.resolve().then(() => document.activeElement.dispatchEvent(pedal));
+    }`);
+    await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+  });
+
   it("is taken by the pedal also after the mouse opened a list that was left as it was", async () => {
     const { page, asked } = await openMicroscopePage();
     await page.locator("#resolutionSelect").click();

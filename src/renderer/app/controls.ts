@@ -277,6 +277,8 @@ function returnFocusAfterWork() {
   let busy: HTMLElement | null = null;
   const observer = new MutationObserver(() => {
     const focused = document.activeElement as HTMLElement;
+    // The browser leaves a closed dialog's button only with the next picture, and a pedal may be pressed before.
+    if (focused.closest("dialog:not([open])")) focused.blur();
     if (focused.matches(":disabled")) busy = focused.matches(":focus-visible") ? focused : null;
     // A message about the work comes first.
     else if (busy?.matches(":enabled") && !dom.errorDialog.open) {

@@ -137,6 +137,11 @@ export function safeString(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
 }
 
+/** One decimal, and none for a whole number. */
+export function shortNumber(value: number): string {
+  return value.toFixed(1).replace(/\.0$/, "");
+}
+
 export function sleep(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

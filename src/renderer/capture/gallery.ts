@@ -4,10 +4,14 @@ import { dom } from "../app/dom.ts";
 import { element } from "../app/element.ts";
 import { icon } from "../app/icon.ts";
 import { type MediaFilter, type PageCapture, state } from "../app/state.ts";
-import { isDirectUploadWorkflow, safeString, syncTemporaryCaptureCloseState } from "../app/utilities.ts";
+import {
+  isDirectUploadWorkflow,
+  safeString,
+  shortNumber,
+  syncTemporaryCaptureCloseState,
+} from "../app/utilities.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { translate, translateWithParams } from "../i18n/translate.ts";
-import { shortNumber } from "../preview/magnification-badge.ts";
 import { createCaptureVideoThumbnail, releaseVideoThumbnails } from "../viewer/video-thumbnails.ts";
 import {
   acquisitionCoachQualityNeedsRedo,

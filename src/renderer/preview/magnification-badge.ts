@@ -1,6 +1,7 @@
 import type { MagnificationPayload } from "../../shared/contract/index.ts";
 import { dom } from "../app/dom.ts";
 import { type PageCapture, state } from "../app/state.ts";
+import { shortNumber } from "../app/utilities.ts";
 import { translate } from "../i18n/translate.ts";
 import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
 import { renderQualityIndicator } from "./quality-indicator.ts";
@@ -9,11 +10,6 @@ import { renderPreviewPhysicalScaleLegend } from "./scale-overlay.ts";
 const MUTED = "rgb(49 196 141 / 0.4)";
 const GREEN = "rgb(49 196 141 / 0.7)";
 const AMBER = "rgb(245 158 11 / 0.85)";
-
-/** One decimal, and none for a whole number. */
-export function shortNumber(value: number): string {
-  return value.toFixed(1).replace(/\.0$/, "");
-}
 
 function writeBadge(magnification: number | null | undefined, border: string, suffix = "") {
   dom.magnificationBadge.classList.toggle("hidden", !state.selectedCameraKey);

@@ -10,6 +10,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { PAGE_TO_SHELL, SHELL_TO_PAGE } from "../packages/shell/src/page/wire.ts";
 import { BRIDGE_MEMBERS } from "../src/shared/contract/index.ts";
 import { MAIN, type Program, startProgram } from "./program.ts";
+import { SMALL_MICROSCOPE, waitForLivePicture } from "./steps.ts";
 
 const run = promisify(execFile);
 const MANIFEST = `<updates>
@@ -23,8 +24,7 @@ beforeAll(async () => {
   program = await startProgram({
     env: {
       ORBELLE_UPDATES_XML_URL: `http://127.0.0.1:${port}`,
-      // Small, as a page without a graphics card on a busy machine draws large frames too late to keep its port.
-      FRAMEKIT_SIMULATION: '{"devices":[{"name":"Microscope","modes":["640x480@30 YUY2"]}]}',
+      ...SMALL_MICROSCOPE,
     },
   });
 });
@@ -34,7 +34,7 @@ afterAll(async () => {
   releases.close();
 });
 
-test("every request that the page can make is answered with an envelope", async () => {
+test("every request is answered with an envelope, even without its payload", async () => {
   const ending = ["quitApp", "restartApp", "saveLocalConfig"];
   const members = Object.entries(BRIDGE_MEMBERS)
     .filter(([name, { kind }]) => kind === "request" && !ending.includes(name))
@@ -140,24 +140,16 @@ test("a video's ranges reach the page", async () => {
 test("a page that stood still gets its live picture back", async () => {
   const { page, log } = program;
   const logged = (text: string) => log().split(text).length - 1;
-  const drawsOn = async () => {
-    const drawn = async () => {
-      const text = await page.locator("#previewStats").textContent();
-      return Number(/Drawn (\d+).*ipc-port/.exec(text ?? "")?.[1] ?? 0);
-    };
-    const before = await drawn();
-    await expect.poll(drawn).toBeGreaterThan(before);
-  };
   // An earlier test stopped the camera.
   const selected = logged("Camera selected");
   await page.evaluate("document.querySelector('#refreshCamerasButton').click()");
   await expect.poll(() => logged("Camera selected")).toBeGreaterThan(selected);
-  await drawsOn();
+  await waitForLivePicture(page);
 
   const attached = logged("IPC preview port attached");
   await page.evaluate("{ const end = performance.now() + 5000; while (performance.now() < end); }");
   await expect.poll(() => logged("IPC preview port attached")).toBeGreaterThan(attached);
-  await drawsOn();
+  await waitForLivePicture(page);
 });
 
 test("a second start hands over to the first and ends", async () => {

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -9,9 +9,12 @@ import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test } from "vitest";
 
 let home: string;
+let application: string;
 let program: string;
 beforeAll(async () => {
   home = await mkdtemp(join(tmpdir(), "home-"));
+  application = join(home, "application");
+  await mkdir(join(application, "resources"), { recursive: true });
   // Beside the sources, from where it finds its packages.
   program = fileURLToPath(new URL("test-program.bundle.mjs", import.meta.url));
   const entry = fileURLToPath(new URL("test-program.ts", import.meta.url));
@@ -37,6 +40,8 @@ interface Run {
 
 function start(env: NodeJS.ProcessEnv = {}, ...args: string[]): Run {
   const child = spawn(process.execPath, [program, ...args], {
+    // The test program takes its working folder as the application folder.
+    cwd: application,
     env: { ...process.env, HOME: home, XDG_CONFIG_HOME: "", ORBELLE_HEADLESS: "1", ...env },
     stdio: ["ignore", "pipe", "inherit"],
   });
@@ -44,12 +49,12 @@ function start(env: NodeJS.ProcessEnv = {}, ...args: string[]): Run {
   return { child, ended: once(child, "exit"), next: async () => JSON.parse((await lines.next()).value) };
 }
 
-/** The browser processes that were started on the program's profile. */
+/** The command lines of the browser processes that were started on the program's profile. */
 async function browsers(): Promise<string[]> {
   const found = [];
   for (const id of await readdir("/proc")) {
     const command = await readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "");
-    if (/^\d+$/.test(id) && command.includes(`--user-data-dir=${home}`)) found.push(id);
+    if (/^\d+$/.test(id) && command.includes(`--user-data-dir=${home}`)) found.push(command);
   }
   return found;
 }
@@ -99,4 +104,24 @@ test("a program that asks for it starts again once it has ended", async () => {
   const mark = join(home, "mark");
   await start({}, mark).ended;
   await expect.poll(() => readFile(mark, "utf8")).toBe("started\nstarted\n");
+});
+
+test.each([
+  { copy: "a development copy", installed: false, listens: true },
+  { copy: "an installed copy", installed: true, listens: false },
+])("$copy opens the DevTools port on request: $listens", async ({ installed, listens }) => {
+  const marker = join(application, "resources/installed");
+  if (installed) await writeFile(marker, "");
+  const { child, ended, next } = start({ ORBELLE_DEVTOOLS_PORT: "0" });
+  try {
+    expect(await next()).toBe("open");
+    const commands = await browsers();
+    expect(commands).not.toEqual([]);
+    expect(commands.some((command) => command.includes("--remote-debugging-port"))).toBe(listens);
+  } finally {
+    child.kill("SIGTERM");
+    await ended;
+    await rm(marker, { force: true });
+  }
+  await expect.poll(browsers).toEqual([]);
 });

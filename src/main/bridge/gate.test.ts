@@ -1,8 +1,11 @@
 import type { PageContents, RequestHandler, Sender, Shell, ShellWindow } from "@vistrel/shell";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AppConfig, AppSettings, RequestChannel } from "../../shared/contract/index.ts";
+import { PREVIEW_PORT_REQUEST_CHANNEL } from "../../shared/contract/index.ts";
 import { systemProxyService } from "../app/later-services.ts";
 import { sharedState } from "../app/state.ts";
+import { CameraOperationSupersededError } from "../camera/camera-operation-error.ts";
+import { ExpectedUserError } from "../foundation/expected-user-error.ts";
 import { registerIpcHandlers } from "./register.ts";
 
 const captureSentryException = vi.hoisted(() => vi.fn());
@@ -10,9 +13,24 @@ vi.mock("../foundation/sentry-service.ts", () => ({ captureSentryException }));
 
 const initialState = { ...sharedState };
 const handlers = new Map<string, RequestHandler>();
+const listeners = new Map<string, (sender: Sender) => void>();
 const send = vi.fn();
-const page = { id: 1, host: null, address: "orbelle://app/index.html", send } as unknown as PageContents;
-const guest = { id: 2, host: page, address: "https://app.orbelle.example/list" } as unknown as PageContents;
+const stopCamera = vi.fn();
+const attachIpcPreviewPort = vi.fn();
+const openPort = vi.fn();
+const page = {
+  id: 1,
+  host: null,
+  address: "orbelle://app/index.html",
+  send,
+  openPort,
+} as unknown as PageContents;
+const guest = {
+  id: 2,
+  host: page,
+  address: "https://app.orbelle.example/list",
+  openPort,
+} as unknown as PageContents;
 const top = (address: string, contents = page): Sender => ({ contents, frame: { address, top: true } });
 const fromPage = top("orbelle://app/index.html#/settings");
 
@@ -24,7 +42,7 @@ beforeEach(() => {
     locale: "en",
     folders: { application: "/app", resources: "/app/resources" },
     handle: (channel: string, handler: RequestHandler) => handlers.set(channel, handler),
-    listen: () => {},
+    listen: (channel: string, listener: (sender: Sender) => void) => listeners.set(channel, listener),
   };
   Object.assign(sharedState, {
     mainWindow: { contents: page, closed: false } as unknown as ShellWindow,
@@ -35,7 +53,7 @@ beforeEach(() => {
         return settings;
       },
     },
-    cameraService: { stopCamera: () => {} },
+    cameraService: { stopCamera, attachIpcPreviewPort },
     cloudService: {},
     proxyService: systemProxyService,
     appConfig: { webApplicationURL: "https://app.orbelle.example/base?x=1" } as AppConfig,
@@ -99,6 +117,28 @@ test.each<[string, Sender, RequestChannel, boolean]>([
   expect(await ask(channel, undefined, sender)).toMatchObject(
     served ? { ok: true } : { ok: false, error, details: { name: "Error" } },
   );
+});
+
+test.each<[string, Sender, number]>([
+  ["the page", fromPage, 1],
+  ["a foreign page in the main window", top("https://example.com/"), 0],
+  ["the web application", top("https://app.orbelle.example/", guest), 0],
+])("preview ports opened for %s", (_, sender, ports) => {
+  listeners.get(PREVIEW_PORT_REQUEST_CHANNEL)!(sender);
+  expect(openPort).toHaveBeenCalledTimes(ports);
+  expect(attachIpcPreviewPort).toHaveBeenCalledTimes(ports);
+});
+
+test.each([
+  ["a bug", new TypeError("camera is undefined"), 1],
+  ["an expected error", new ExpectedUserError("No camera", "APP_ERROR_NO_CAMERA"), 0],
+  ["a superseded camera operation", new CameraOperationSupersededError("Superseded"), 0],
+])("crash reports sent for %s", async (_, error, reports) => {
+  stopCamera.mockImplementationOnce(() => {
+    throw error;
+  });
+  expect(await ask("camera:stop")).toMatchObject({ ok: false, details: { name: error.name } });
+  expect(captureSentryException).toHaveBeenCalledTimes(reports);
 });
 
 test("a failure is reported without what the user typed", async () => {

@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import fs from "node:fs";
+import type { FileHandle } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { build } from "esbuild";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {
@@ -61,6 +62,49 @@ test.runIf(process.platform !== "win32")("a new folder is written down in the on
   expect(opened.mock.calls.map(([path]) => path)).toEqual([join(folder, "clinic"), folder]);
   expect(flushed).toHaveBeenCalledTimes(2);
 });
+
+// Without the first flush a power cut can leave an empty file; without the second it can undo the rename.
+test.runIf(process.platform !== "win32").each(writes)(
+  "%s writes, flushes, renames, and flushes the folder",
+  async (_, write) => {
+    const steps = await recordDiskSteps();
+    await write("a", "photo");
+    expect(steps).toEqual(["write temporary", "flush temporary", "rename to a", "flush folder"]);
+  },
+);
+
+/** Lists the writes, flushes and renames of both `fs` APIs from now on, in the order in which they complete. */
+async function recordDiskSteps(): Promise<string[]> {
+  const steps: string[] = [];
+  const nameOf = (path: unknown) =>
+    path === folder ? "folder" : basename(String(path)).replace(/^\..*\.tmp$/, "temporary");
+  const written = ([path, , options]: unknown[]) => {
+    steps.push(`write ${nameOf(path)}`);
+    if ((options as { flush?: boolean } | undefined)?.flush) steps.push(`flush ${nameOf(path)}`);
+  };
+  const renamed = ([, path]: unknown[]) => steps.push(`rename to ${nameOf(path)}`);
+  const flushed = (descriptor: unknown) => {
+    // A file's flush is listed with its write.
+    if (fs.fstatSync(descriptor as number).ino === fs.statSync(folder).ino) steps.push("flush folder");
+  };
+  const after = (owner: object, method: string, record: (args: unknown[], self: FileHandle) => void) => {
+    const methods = owner as Record<string, (...args: unknown[]) => unknown>;
+    const original = methods[method]!;
+    vi.spyOn(methods, method).mockImplementation(function (this: FileHandle, ...args) {
+      const result = original.apply(this, args);
+      return result instanceof Promise ? result.then(() => record(args, this)) : record(args, this);
+    });
+  };
+  const handle = await fs.promises.open(folder);
+  await handle.close();
+  after(fs, "writeFileSync", written);
+  after(fs, "renameSync", renamed);
+  after(fs, "fsyncSync", ([descriptor]) => flushed(descriptor));
+  after(fs.promises, "writeFile", written);
+  after(fs.promises, "rename", renamed);
+  after(Object.getPrototypeOf(handle), "sync", (_, self) => flushed(self.fd));
+  return steps;
+}
 
 describe("when a step on the disk fails", () => {
   const STEPS = ["writeFile", "link", "copyFile", "rename", "rm", "open", "fsync"] as const;

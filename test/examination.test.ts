@@ -1,0 +1,79 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { startProgram } from "./program.ts";
+import {
+  currentSession,
+  galleryFileNames,
+  readPhotoExif,
+  SMALL_MICROSCOPE,
+  selectPosition,
+  setWindowState,
+  takePhoto,
+  waitForLivePicture,
+} from "./steps.ts";
+
+const OK = { button: 0 };
+const CANCEL = { button: 1 };
+
+test("an examination: take photos, delete one, start a new session, minimize and restore", async () => {
+  const clinic = mkdtempSync(join(tmpdir(), "vistrel-clinic-"));
+  onTestFinished(() => rmSync(clinic, { recursive: true }));
+  const program = await startProgram({
+    env: SMALL_MICROSCOPE,
+    settings: { defaultSessionFolder: clinic, autoAdvancePhotos: false, captureReviewSeconds: 0 },
+  });
+  onTestFinished(program.stop);
+  const { page } = program;
+  const gallery = () => galleryFileNames(page);
+  await waitForLivePicture(page);
+
+  // A photo is filed under the selected position.
+  await selectPosition(page, "R4", "C");
+  const kept = await takePhoto(page);
+  const folder = dirname(kept.path);
+  expect(dirname(folder)).toBe(clinic);
+  expect(kept.fileName).toMatch(/^R4_C_.*\.jpeg$/);
+  expect(readPhotoExif(kept.path)).toMatchObject({
+    finger: "R4",
+    fingerSector: "C",
+    deviceName: "Microscope",
+    captureUuid: kept.metadata.captureUuid,
+  });
+  await expect.poll(gallery).toEqual([kept.fileName]);
+
+  // Cancel keeps the photo: the file is still there when the next photo has been saved.
+  program.answer(CANCEL);
+  await page.getByRole("button", { name: `Delete: ${kept.fileName}` }).click();
+  await selectPosition(page, "L5", "B");
+  const blurred = await takePhoto(page);
+  expect(readdirSync(folder).sort()).toEqual([blurred.fileName, kept.fileName]);
+
+  // OK deletes the photo, and no other.
+  program.answer(OK);
+  await page.getByRole("button", { name: `Delete: ${blurred.fileName}` }).click();
+  await expect.poll(gallery).toEqual([]);
+  expect(readdirSync(folder)).toEqual([kept.fileName]);
+  expect((await currentSession(page)).captures).toEqual([kept]);
+
+  // A new session starts empty.
+  await selectPosition(page, "R4", "C");
+  await expect.poll(gallery).toEqual([kept.fileName]);
+  program.answer(OK);
+  await page.locator("#closeSessionButton").click();
+  await expect.poll(gallery).toEqual([]);
+  expect(await currentSession(page)).toMatchObject({ sessionPath: "", captures: [] });
+
+  // The preview pauses while the window is minimized, and runs again afterwards.
+  await setWindowState(page, "minimized");
+  await expect.poll(program.log).toContain("Preview paused");
+  await setWindowState(page, "normal");
+  await waitForLivePicture(page);
+
+  // The next patient's photo goes into a folder of its own.
+  const next = await takePhoto(page);
+  expect(readdirSync(dirname(next.path))).toEqual([next.fileName]);
+  expect(readdirSync(folder)).toEqual([kept.fileName]);
+  expect(readdirSync(clinic)).toHaveLength(2);
+});

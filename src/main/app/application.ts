@@ -6,9 +6,9 @@ import { createLogger, describeError, logUnder } from "../foundation/app-logger.
 import { loadAppConfig } from "../foundation/configuration/app-config.ts";
 import { fetchThrough } from "../foundation/network.ts";
 import { captureSentryException, initializeSentry } from "../foundation/sentry-service.ts";
+import { sharedState } from "../runtime/state.ts";
 import { boot } from "./boot.ts";
 import { Shutdown } from "./shutdown.ts";
-import { sharedState } from "./state.ts";
 
 const log = createLogger("main");
 

@@ -1,9 +1,9 @@
 import { EventEmitter } from "node:events";
 import type { Shell } from "@vistrel/shell";
 import { afterEach, expect, test, vi } from "vitest";
+import { sharedState } from "../runtime/state.ts";
 import { boot } from "./boot.ts";
 import { Shutdown } from "./shutdown.ts";
-import { sharedState } from "./state.ts";
 
 vi.mock("../foundation/configuration/app-config.ts", () => ({
   loadAppConfig: () => {

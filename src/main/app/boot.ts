@@ -1,11 +1,6 @@
 import { setImmediate, setTimeout } from "node:timers/promises";
 import type { Shell, ShellWindow } from "@vistrel/shell";
-import {
-  DATA_TEXT_HTML_UTF8_PREFIX,
-  LOCAL_API_BASE_URL,
-  LOCAL_WEB_BASE_URL,
-} from "../../shared/constants.ts";
-import type { AppConfig, LocalRuntimeInfo } from "../../shared/contract/index.ts";
+import { DATA_TEXT_HTML_UTF8_PREFIX } from "../../shared/constants.ts";
 import { errorMessage } from "../bridge/error-details.ts";
 import { registerIpcHandlers } from "../bridge/register.ts";
 import { CameraService } from "../camera/camera-service.ts";
@@ -16,30 +11,20 @@ import { buildLocalStackErrorHtml } from "../foundation/error-pages.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
 import { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import { mainText } from "../foundation/texts/index.ts";
+import { getLanguage } from "../runtime/language.ts";
+import { signedOutCloudService, systemProxyService } from "../runtime/placeholder-services.ts";
+import { sharedState } from "../runtime/state.ts";
 import { PAGE_ADDRESS, registerAppProtocol } from "../schemes/app-scheme.ts";
-import { getLanguage } from "./language.ts";
-import {
-  createLocalStack,
-  defaultLocalStorageDataDir,
-  signedOutCloudService,
-  systemProxyService,
-} from "./later-services.ts";
+import { registerExternalProtocolClient } from "../schemes/external-protocol-client.ts";
+import { checkForUpdatesOnStartup } from "../updates/updates.ts";
+import { BootInterrupted, stopIfShuttingDown } from "./boot-interruption.ts";
+import { startLocalMode } from "./local-mode.ts";
 import type { Shutdown } from "./shutdown.ts";
 import { showAppleSiliconTranslationWarning, showConflictingProcessWarning } from "./startup-checks.ts";
-import { sharedState } from "./state.ts";
-import { checkForUpdatesOnStartup } from "./updates.ts";
-import { registerExternalProtocolClient } from "./url-scheme.ts";
 import { closeSplash, createMainWindow, createSplashWindow, loadPage } from "./windows.ts";
 
 const log = createLogger("main");
 const BACKGROUND_DELAY_MS = 5000;
-
-/** Thrown inside boot when the program is already ending; nothing more may be created then. */
-class BootInterrupted extends Error {}
-
-function stopIfShuttingDown(): void {
-  if (sharedState.shutdownInProgress) throw new BootInterrupted();
-}
 
 /** Starts every service and opens the main window. Every failure ends in a message to the user. */
 export async function boot(shell: Shell, shutdown: Shutdown): Promise<void> {
@@ -115,49 +100,6 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     startChecks(shell, window);
   });
   log.info("Boot: ready");
-}
-
-/** Local mode runs on its own database and API. Without them the program stays open and offers a way out. */
-async function startLocalMode(shell: Shell, shutdown: Shutdown, config: AppConfig): Promise<AppConfig> {
-  const { localApiRuntime, localWebAppDir, localPostgresDir } = config;
-  log.info("Boot: local mode requested", { localApiRuntime, localWebAppDir, localPostgresDir });
-  let runtime: LocalRuntimeInfo;
-  try {
-    sharedState.localStack ??= createLocalStack();
-    runtime = await sharedState.localStack.start();
-    sharedState.localStackError = null;
-  } catch (error) {
-    log.error("Local stack failed to start", describeError(error));
-    captureSentryException(error, { scope: "boot:local-stack" });
-    await shutdown.stopLocalStack();
-    const message = mainText(getLanguage(shell), "startupErrorLocalMessage");
-    sharedState.localStackError = message;
-    runtime = failedLocalRuntime(message, config.localStorageDataDir || defaultLocalStorageDataDir(shell));
-  }
-  stopIfShuttingDown();
-  sharedState.localRuntime = runtime;
-  return {
-    ...config,
-    apiURL: runtime.apiBaseUrl,
-    webApplicationURL: runtime.webBaseUrl,
-    useLocalLogin: true,
-  };
-}
-
-function failedLocalRuntime(error: string, storageDataDir: string): LocalRuntimeInfo {
-  return {
-    enabled: true,
-    error,
-    runtimeDir: "",
-    apiPort: 0,
-    postgresPort: 0,
-    docxTemplateRendererPort: 0,
-    docxTemplateRenderingServiceURI: "",
-    apiBaseUrl: LOCAL_API_BASE_URL,
-    webBaseUrl: LOCAL_WEB_BASE_URL,
-    storageDataDir,
-    webRootDir: "",
-  };
 }
 
 /** Not awaited: the program is ready while its page still loads. */

@@ -1,7 +1,7 @@
 import type { MessageBox, Shell, ShellWindow } from "@vistrel/shell";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { sharedState } from "../runtime/state.ts";
 import { handleMainWindowClose, hasUnsavedCaptures } from "./close-questions.ts";
-import { sharedState } from "./state.ts";
 
 const initialState = { ...sharedState };
 const openSessionFolder = vi.fn(async () => {});

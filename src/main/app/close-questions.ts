@@ -1,8 +1,8 @@
 import type { Shell, ShellWindow } from "@vistrel/shell";
 import { createLogger } from "../foundation/app-logger.ts";
 import { mainRuntimeText, mainText } from "../foundation/texts/index.ts";
-import { getLanguage } from "./language.ts";
-import { sharedState } from "./state.ts";
+import { getLanguage } from "../runtime/language.ts";
+import { isLocalMode, sharedState } from "../runtime/state.ts";
 
 const log = createLogger("main:windows");
 
@@ -49,7 +49,7 @@ export async function handleMainWindowClose(shell: Shell, window: ShellWindow): 
 
 function texts(shell: Shell) {
   const language = getLanguage(shell);
-  const localMode = sharedState.localRuntime?.enabled || sharedState.appConfig?.localMode === true;
+  const localMode = isLocalMode();
   return {
     text: (key: Parameters<typeof mainText>[1]) => mainText(language, key),
     runtimeText: (key: Parameters<typeof mainText>[1]) => mainRuntimeText(language, localMode, key),

@@ -8,9 +8,9 @@ import type { Shell } from "@vistrel/shell";
 import { build } from "esbuild";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
-import type { LocalStack } from "./later-services.ts";
+import type { LocalStack } from "../runtime/placeholder-services.ts";
+import { sharedState } from "../runtime/state.ts";
 import { Shutdown } from "./shutdown.ts";
-import { sharedState } from "./state.ts";
 
 const initialState = { ...sharedState };
 const exit = vi.fn();
@@ -112,7 +112,7 @@ test("a step that hangs ends the process after ten seconds, without a lock", asy
         contents: `
           import { createShell } from "@vistrel/shell";
           import { Shutdown } from "./shutdown.ts";
-          import { sharedState } from "./state.ts";
+          import { sharedState } from "../runtime/state.ts";
           const shell = createShell({ name: "Test", version: "1.0.0", applicationFolder: ${JSON.stringify(root)},
             origin: "test://app", browserOrigin: "https://app.test.localhost" });
           await shell.claimInstance();

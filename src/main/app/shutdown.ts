@@ -4,8 +4,8 @@ import type { Cancellable, Shell } from "@vistrel/shell";
 import { FORCE_KILL_AFTER_SHUTDOWN_MS, LOCAL_DB_LOCK_FILENAME } from "../../shared/constants.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
-import { getLanguage } from "./language.ts";
-import { sharedState } from "./state.ts";
+import { getLanguage } from "../runtime/language.ts";
+import { sharedState } from "../runtime/state.ts";
 import { closeSplash } from "./windows.ts";
 
 const log = createLogger("main");

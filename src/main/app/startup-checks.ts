@@ -3,8 +3,8 @@ import { promisify } from "node:util";
 import type { Shell, ShellWindow } from "@vistrel/shell";
 import { createLogger } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
-import { getLanguage } from "./language.ts";
-import { openUpdateDownload } from "./updates.ts";
+import { getLanguage } from "../runtime/language.ts";
+import { openUpdateDownload } from "../updates/updates.ts";
 
 const log = createLogger("main:startup-checks");
 const LISTING_TIMEOUT_MS = 5000;

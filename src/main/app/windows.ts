@@ -3,14 +3,14 @@ import { join } from "node:path";
 import type { GoneReason, Shell, ShellWindow } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX, PRODUCT_NAME } from "../../shared/constants.ts";
 import { errorMessage } from "../bridge/error-details.ts";
-import { sendToPage } from "../bridge/events.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import { normalizeBrowserCommand } from "../foundation/utils.ts";
+import { sendToPage } from "../runtime/events.ts";
+import { getLanguage } from "../runtime/language.ts";
+import { sharedState } from "../runtime/state.ts";
 import { PAGE_ADDRESS } from "../schemes/app-scheme.ts";
 import { handleMainWindowClose, hasUnsavedCaptures } from "./close-questions.ts";
-import { getLanguage } from "./language.ts";
-import { sharedState } from "./state.ts";
 
 const log = createLogger("main:windows");
 const BACKGROUND = "#0b132b";

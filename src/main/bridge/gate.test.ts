@@ -2,15 +2,14 @@ import type { PageContents, RequestHandler, Sender, Shell, ShellWindow } from "@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AppConfig, AppSettings, RequestChannel } from "../../shared/contract/index.ts";
 import { PREVIEW_PORT_REQUEST_CHANNEL } from "../../shared/contract/index.ts";
-import { systemProxyService } from "../app/later-services.ts";
-import { sharedState } from "../app/state.ts";
 import { CameraOperationSupersededError } from "../camera/camera-operation-error.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
+import { systemProxyService } from "../runtime/placeholder-services.ts";
+import { sharedState } from "../runtime/state.ts";
 import { registerIpcHandlers } from "./register.ts";
 
 const captureSentryException = vi.hoisted(() => vi.fn());
 vi.mock("../foundation/sentry-service.ts", () => ({ captureSentryException }));
-
 const initialState = { ...sharedState };
 const handlers = new Map<string, RequestHandler>();
 const listeners = new Map<string, (sender: Sender) => void>();

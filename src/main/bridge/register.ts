@@ -1,19 +1,42 @@
 import type { Shell } from "@vistrel/shell";
-import { getLanguage } from "../app/language.ts";
-import { appHandlers } from "./app-handlers.ts";
-import { answerPreviewPortRequests, cameraHandlers } from "./camera-handlers.ts";
+import { getLanguage } from "../runtime/language.ts";
 import { type Handlers, registerHandlers } from "./gate.ts";
-import { systemHandlers } from "./system-handlers.ts";
-import { unavailableHandlers } from "./unavailable.ts";
+import { appHandlers } from "./handlers/app.ts";
+import { authHandlers } from "./handlers/auth.ts";
+import { calibrationHandlers } from "./handlers/calibration.ts";
+import { cameraHandlers } from "./handlers/camera.ts";
+import { captureHandlers } from "./handlers/capture.ts";
+import { dialogHandlers } from "./handlers/dialog.ts";
+import { localHandlers } from "./handlers/local.ts";
+import { placeholderHandlers } from "./handlers/placeholders.ts";
+import { proxyHandlers } from "./handlers/proxy.ts";
+import { sessionHandlers } from "./handlers/session.ts";
+import { settingsHandlers } from "./handlers/settings.ts";
+import { systemHandlers } from "./handlers/system.ts";
+import { updatesHandlers } from "./handlers/updates.ts";
+import { webViewHandlers } from "./handlers/web-view.ts";
+import { answerPreviewPortRequests } from "./preview-port.ts";
 
-/** Opens every request channel. */
+/** Registers a handler for every request channel. A channel without one is a compile error. */
 export function registerIpcHandlers(shell: Shell): void {
   const language = getLanguage(shell);
   const handlers: Handlers = {
-    ...cameraHandlers(shell, language),
-    ...appHandlers(shell, language),
-    ...systemHandlers(shell, language),
-    ...unavailableHandlers,
+    // First, so that a real handler overrides a placeholder.
+    ...placeholderHandlers(shell),
+
+    ...appHandlers(shell),
+    ...authHandlers(),
+    ...calibrationHandlers(shell, language),
+    ...cameraHandlers(),
+    ...captureHandlers(),
+    ...dialogHandlers(shell),
+    ...localHandlers(shell, language),
+    ...proxyHandlers(),
+    ...sessionHandlers(),
+    ...settingsHandlers(shell, language),
+    ...systemHandlers(shell),
+    ...updatesHandlers(shell),
+    ...webViewHandlers(),
   };
   registerHandlers(shell, handlers);
   answerPreviewPortRequests(shell);

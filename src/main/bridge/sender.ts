@@ -1,7 +1,7 @@
 import type { Sender } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX } from "../../shared/constants.ts";
 import type { RequestChannel } from "../../shared/contract/index.ts";
-import { sharedState } from "../app/state.ts";
+import { sharedState } from "../runtime/state.ts";
 import { APP_ORIGIN } from "../schemes/app-scheme.ts";
 
 /** The only channels that the embedded web application may use. */

@@ -3,10 +3,10 @@ import { readFile, realpath, stat } from "node:fs/promises";
 import { extname, isAbsolute, join, relative, resolve } from "node:path";
 import { Readable } from "node:stream";
 import type { Shell } from "@vistrel/shell";
-import { sharedState } from "../app/state.ts";
 import { createLogger } from "../foundation/app-logger.ts";
 import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
 import { networkFetch } from "../foundation/network.ts";
+import { sharedState } from "../runtime/state.ts";
 import { photoThumbnail } from "./photo-thumbnail.ts";
 import { fetchAvatar, fetchSubmissionImage } from "./remote-image.ts";
 

@@ -7,7 +7,7 @@ import type {
 } from "../../shared/contract/index.ts";
 import type { CameraService } from "../camera/camera-service.ts";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
-import type { CloudService, LocalStack, ProxyService } from "./later-services.ts";
+import type { CloudService, LocalStack, ProxyService } from "./placeholder-services.ts";
 
 export interface SharedState {
   mainWindow: ShellWindow | null;
@@ -44,8 +44,8 @@ export interface SharedState {
 }
 
 /**
- * The one mutable record of the main process. Whoever must not run twice sets its flag, or clears its field,
- * before its first wait.
+ * The shared mutable state of the main process. An operation that must not run twice sets its flag, or clears
+ * its field, before its first `await`.
  */
 export const sharedState: SharedState = {
   mainWindow: null,
@@ -69,3 +69,15 @@ export const sharedState: SharedState = {
   pendingUpdate: null,
   registeredCloudWebviewContentsIds: new Set(),
 };
+
+export function isLocalMode(): boolean {
+  return sharedState.localRuntime?.enabled || sharedState.appConfig?.localMode === true;
+}
+
+/** Stores what the page reports about captures that are not uploaded yet; the close dialog reads this. */
+export function setTemporaryCaptureCloseState(state?: TemporaryCaptureCloseState): void {
+  sharedState.temporaryCaptureCloseState = {
+    unsavedCount: Math.max(0, Math.trunc(Number(state?.unsavedCount) || 0)),
+    operationInFlight: state?.operationInFlight === true,
+  };
+}

@@ -1,9 +1,11 @@
 import { readFile } from "node:fs/promises";
 import { isAbsolute, resolve, sep } from "node:path";
 import type { Folders } from "@vistrel/shell";
-import { sharedState } from "../app/state.ts";
-import { safeString } from "../foundation/utils.ts";
+import { safeString } from "../../foundation/utils.ts";
+import { isLocalMode, sharedState } from "../../runtime/state.ts";
 
+/** Relative to the application folder. */
+export const LICENSE_ROOT = "dist/page/licenses";
 const POSTGRES_PREFIX = "./licenses/postgresql/";
 const POSTGRES_LICENSE_FILE_NAMES = ["server_license.txt", "commandlinetools_3rd_party_licenses.txt"];
 
@@ -33,9 +35,8 @@ export async function readLicense(
 }
 
 function postgresFolders({ application, resources }: Pick<Folders, "application" | "resources">): string[] {
-  const { appConfig, localRuntime } = sharedState;
-  const folder = safeString(appConfig?.localPostgresDir);
-  if (!folder || !(localRuntime?.enabled || appConfig?.localMode)) return [];
+  const folder = safeString(sharedState.appConfig?.localPostgresDir);
+  if (!folder || !isLocalMode()) return [];
   if (isAbsolute(folder)) return [folder];
   const bases = [process.cwd(), application, resolve(application, ".."), resources];
   return [...new Set(bases.map((base) => resolve(base, folder)))];

@@ -1,17 +1,17 @@
 import { join } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import type { AppSettings, LanguageCode, SessionInfo } from "../../shared/contract/index.ts";
-import { sharedState } from "../app/state.ts";
-import { createLogger, getAppLogDiagnostics } from "../foundation/app-logger.ts";
-import { atomicWriteFile } from "../foundation/atomic-file.ts";
-import { collectGpuDiagnostics } from "../foundation/support-report/gpu-diagnostics.ts";
+import type { AppSettings, LanguageCode, SessionInfo } from "../../../shared/contract/index.ts";
+import { createLogger, getAppLogDiagnostics } from "../../foundation/app-logger.ts";
+import { atomicWriteFile } from "../../foundation/atomic-file.ts";
+import { collectGpuDiagnostics } from "../../foundation/support-report/gpu-diagnostics.ts";
 import {
   buildSupportDiagnostics,
   diskAvailability,
   probeApiHealth,
-} from "../foundation/support-report/support-diagnostics.ts";
-import { mainText } from "../foundation/texts/index.ts";
-import { requireServices } from "./services.ts";
+} from "../../foundation/support-report/support-diagnostics.ts";
+import { mainText } from "../../foundation/texts/index.ts";
+import { requireServices } from "../../runtime/services.ts";
+import { sharedState } from "../../runtime/state.ts";
 
 const log = createLogger("main:ipc");
 

@@ -1,4 +1,4 @@
-import { sharedState } from "../app/state.ts";
+import { sharedState } from "./state.ts";
 
 /** The services behind the channels; a request can come before boot has made them or after they were released. */
 export function requireServices() {

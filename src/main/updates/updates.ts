@@ -1,14 +1,14 @@
 import { release } from "node:os";
 import type { Shell, ShellWindow } from "@vistrel/shell";
-import type { PendingUpdate } from "../../shared/contract/index.ts";
-import { sendToPage } from "../bridge/events.ts";
+import type { PendingUpdate, UpdateActionRequest } from "../../shared/contract/index.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { DEPLOYMENT } from "../foundation/configuration/deployment.ts";
 import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
 import { networkFetch } from "../foundation/network.ts";
 import { parseSemver } from "../foundation/utils.ts";
-import { getLanguage } from "./language.ts";
-import { sharedState } from "./state.ts";
+import { sendToPage } from "../runtime/events.ts";
+import { getLanguage } from "../runtime/language.ts";
+import { sharedState } from "../runtime/state.ts";
 import { buildPendingUpdate, parseUpdateManifest } from "./update-manifest.ts";
 
 const log = createLogger("main:startup-checks");
@@ -16,7 +16,7 @@ const DOWNLOAD_URL = `${DEPLOYMENT.webSite}/software/vistrel/`;
 const UPDATES_XML_URL = process.env.ORBELLE_UPDATES_XML_URL || `${DOWNLOAD_URL}updates.xml`;
 const TIMEOUT_MS = 5000;
 
-/** Asks once per start whether a newer release exists. Users never see an error of this. */
+/** Asks once per start whether a newer release exists. Failures are only logged. */
 export async function checkForUpdatesOnStartup(shell: Shell, window: ShellWindow): Promise<void> {
   const currentVersion = shell.version;
   if (!parseSemver(currentVersion) || !sharedState.settingsStore) return;
@@ -76,7 +76,20 @@ export async function openUpdateDownload(shell: Shell, arch: string = process.ar
   }
 }
 
-export function skipUpdateVersion(version: string): void {
+/** Carries out the user's choice in the update notice. */
+export async function handleUpdateAction(
+  shell: Shell,
+  request: UpdateActionRequest,
+): Promise<{ handled: boolean }> {
+  if (request?.action === "download") return { handled: await openUpdateDownload(shell) };
+  if (request?.action !== "skip" || typeof request.version !== "string" || !request.version) {
+    return { handled: false };
+  }
+  skipUpdateVersion(request.version);
+  return { handled: true };
+}
+
+function skipUpdateVersion(version: string): void {
   sharedState.settingsStore?.update({ updateSkipVersion: version });
   if (sharedState.pendingUpdate?.latestVersion === version) sharedState.pendingUpdate = null;
 }

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { AppConfig } from "../../shared/contract/index.ts";
-import { sharedState } from "../app/state.ts";
+import type { AppConfig } from "../../../shared/contract/index.ts";
+import { sharedState } from "../../runtime/state.ts";
 import { readLicense } from "./licenses.ts";
 
 let root: string;

@@ -1,0 +1,21 @@
+import type { Shell } from "@vistrel/shell";
+import type { LanguageCode } from "../../../shared/contract/index.ts";
+import type { Handlers } from "../gate.ts";
+import {
+  chooseLocalDataDir,
+  getLocalConfigSnapshot,
+  requestRestart,
+  saveLocalConfig,
+} from "../operations/local-config.ts";
+
+export function localHandlers(shell: Shell, language: LanguageCode) {
+  return {
+    "local:database-choose-data-dir": () => chooseLocalDataDir(shell, language),
+    "local:show-config": () => getLocalConfigSnapshot(),
+    "local:save-config": (request) => saveLocalConfig(shell, request),
+    "local:restart-app": () => {
+      requestRestart(shell);
+      return { restarted: true };
+    },
+  } satisfies Partial<Handlers>;
+}

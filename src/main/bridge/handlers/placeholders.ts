@@ -1,0 +1,94 @@
+import type { Shell } from "@vistrel/shell";
+import { validateProxyCredentials, validateProxySettings } from "../../../shared/proxy-settings.ts";
+import { notAvailable } from "../../runtime/placeholder-services.ts";
+import { requireServices } from "../../runtime/services.ts";
+import type { Handlers } from "../gate.ts";
+
+const refuse = (what: string) => () => {
+  throw notAvailable(what);
+};
+
+/**
+ * Responses for the features that are not built yet: an empty result where the page needs one to start, an error
+ * otherwise. A real handler for the same channel takes precedence.
+ */
+export function placeholderHandlers(shell: Shell) {
+  return {
+    // Calibration
+    "calibration:list": () => requireServices().camera.listCalibrations(),
+    "calibration:set": refuse("Calibration"),
+    "calibration:capture-frame": refuse("Calibration"),
+    "calibration:save": refuse("Calibration"),
+    "calibration:remove": refuse("Calibration"),
+
+    // Microscope controls
+    "camera:dino:set-microtouch": refuse("The control of this microscope"),
+    "camera:dino:toggle-led": refuse("The control of this microscope"),
+    "camera:dino:led-capabilities": refuse("The control of this microscope"),
+    "camera:gscope:state": refuse("The control of this microscope"),
+    "camera:gscope:autofocus": refuse("The control of this microscope"),
+    "camera:gscope:set-focus": refuse("The control of this microscope"),
+    "camera:gscope:focus-step": refuse("The control of this microscope"),
+    "camera:gscope:set-led": refuse("The control of this microscope"),
+
+    // Quality
+    "quality:status": () => {
+      const { qualityAssessmentEnabled: requested } = requireServices().settings.get();
+      const { enabled: active, ready: workerReady, reason } = requireServices().camera.diagnostics().quality;
+      return { requested, modelsAvailable: false, workerReady, initializing: false, active, reason };
+    },
+    "quality:context": () => ({ applied: true }),
+
+    // Wi-Fi
+    "camera:wifi-probe": () => ({ cameras: [], failures: 0 }),
+    "camera:wifi-cancel-probe": () => ({ cancelled: true }),
+
+    // Cloud
+    "cloud:bootstrap": refuse("The cloud"),
+    "cloud:folders": refuse("The cloud"),
+    "cloud:create-submission": refuse("The cloud"),
+    "cloud:get-submission": refuse("The cloud"),
+    "cloud:upload-submission-image": refuse("The cloud"),
+    "cloud:delete-submission-image": refuse("The cloud"),
+    "cloud:get-submission-images-presigned-urls": refuse("The cloud"),
+    "cloud:create-patient": refuse("The cloud"),
+    "cloud:create-project": refuse("The cloud"),
+    "cloud:create-folder": refuse("The cloud"),
+
+    // Sign-in
+    "auth:login": refuse("Sign-in"),
+    "auth:create-first-local-user": refuse("Sign-in"),
+    "auth:trigger-login": refuse("Sign-in"),
+    "auth:local-setup-status": () => ({ setupRequired: false }),
+    "auth:logout": () => requireServices().cloud.getSession(),
+
+    // Proxy
+    "proxy:save": (request) => {
+      // The settings dialog sends this with every save, so unchanged values must succeed.
+      const { proxy, settings } = requireServices();
+      const current = proxy.getSettings();
+      const wanted = validateProxySettings(request);
+      validateProxyCredentials(request, wanted, current);
+      if (wanted.mode !== "system" || wanted.username) throw notAvailable("A proxy of your own");
+      return { settings: settings.get(), proxy: current, changed: false };
+    },
+    "proxy:diagnostics": refuse("A proxy of your own"),
+
+    // Web view
+    "cloud:view:register-webview": () => ({ registered: false }),
+    "cloud:view:navigation-complete": () => ({ accepted: false }),
+    "cloud:view:navigate": () => ({ ok: false }),
+    "cloud:view:open-devtools": () => ({
+      opened: false,
+      reason: shell.installed ? "development-only" : "webview-not-found",
+    }),
+
+    // Local mode
+    "local:database-backup": () => {
+      throw new Error("Local mode is not running");
+    },
+    "local:database-restore": () => {
+      throw new Error("Local mode is not running");
+    },
+  } satisfies Partial<Handlers>;
+}

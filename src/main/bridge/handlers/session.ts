@@ -1,0 +1,18 @@
+import { requireServices } from "../../runtime/services.ts";
+import { setTemporaryCaptureCloseState } from "../../runtime/state.ts";
+import type { Handlers } from "../gate.ts";
+
+const sessions = () => requireServices().camera.capture.sessions;
+
+export function sessionHandlers() {
+  return {
+    "session:info": () => sessions().sessionInfo(),
+    "session:new": () => sessions().startNewSession(),
+    "session:open-folder": () => sessions().openSessionFolder(),
+    "session:open-existing-folder": () => sessions().openExistingSessionFolder(),
+    "session:temporary-close-state": (state) => {
+      setTemporaryCaptureCloseState(state);
+      return { applied: true };
+    },
+  } satisfies Partial<Handlers>;
+}

@@ -1,0 +1,41 @@
+import type { Shell } from "@vistrel/shell";
+import type { AppBootstrapData, AuthSession } from "../../../shared/contract/index.ts";
+import { createLogger } from "../../foundation/app-logger.ts";
+import { safeString } from "../../foundation/utils.ts";
+import { requireServices } from "../../runtime/services.ts";
+import { sharedState } from "../../runtime/state.ts";
+
+const log = createLogger("main:ipc");
+
+/** Everything that the page needs to start, in one response. */
+export async function collectBootstrapData(shell: Shell): Promise<AppBootstrapData> {
+  const { camera, settings, cloud, config } = requireServices();
+  const cameras = await camera.listCameras();
+  const auth = cloud.getSession();
+  log.info("IPC app:bootstrap returning auth state", authSessionLogPayload(auth, cloud.getSessionToken()));
+  return {
+    diagnostics: camera.diagnostics(),
+    cameras,
+    session: camera.capture.sessions.sessionInfo(),
+    appVersion: shell.version || "dev",
+    httpUserAgent: "",
+    config,
+    settings: settings.get(),
+    auth,
+    localRuntime: sharedState.localRuntime,
+  };
+}
+
+function authSessionLogPayload(session: AuthSession, token: string) {
+  const email = safeString(session.user?.email);
+  return {
+    authenticated: session.authenticated,
+    userEmail: email && `${email.slice(0, 2)}***`,
+    userNamePresent: Boolean(session.user?.name),
+    tokenPresent: Boolean(token.trim()),
+    tokenLength: token.trim().length,
+    apiBaseUrl: session.apiBaseUrl ?? "",
+    webBaseUrl: session.webBaseUrl ?? "",
+    useLocalLogin: session.useLocalLogin,
+  };
+}

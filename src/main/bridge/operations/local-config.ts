@@ -1,0 +1,70 @@
+import { resolve } from "node:path";
+import type { Shell } from "@vistrel/shell";
+import type { Answer, LanguageCode, LocalConfigSnapshot, Payload } from "../../../shared/contract/index.ts";
+import { saveUserLocalStorageDataDir } from "../../foundation/configuration/app-config.ts";
+import { mainText } from "../../foundation/texts/index.ts";
+import { safeString } from "../../foundation/utils.ts";
+import { defaultLocalStorageDataDir } from "../../runtime/placeholder-services.ts";
+import { sharedState } from "../../runtime/state.ts";
+
+export async function chooseLocalDataDir(
+  shell: Shell,
+  language: LanguageCode,
+): Promise<Answer<"local:database-choose-data-dir">> {
+  const current = resolve(currentStorageFolder(shell));
+  const folder = await shell.dialogs.openFolder({
+    parent: sharedState.mainWindow ?? undefined,
+    title: mainText(language, "localDatabaseChooseDataDirTitle"),
+    startPath: current,
+  });
+  if (!folder) return { ok: false, message: "cancelled", dataDir: null, restartRequired: false };
+  const dataDir = saveUserLocalStorageDataDir(folder);
+  if (sharedState.appConfig) {
+    sharedState.appConfig = { ...sharedState.appConfig, localStorageDataDir: dataDir };
+  }
+  const restartRequired = !isSameFolder(current, resolve(dataDir));
+  const message = restartRequired ? "database-data-dir-updated" : "database-data-dir-unchanged";
+  return { ok: true, message, dataDir, restartRequired };
+}
+
+export function saveLocalConfig(
+  shell: Shell,
+  request: Payload<"local:save-config">,
+): Answer<"local:save-config"> {
+  const folder = safeString(request?.localStorageDataDir);
+  if (folder) saveUserLocalStorageDataDir(folder);
+  requestRestart(shell);
+  return getLocalConfigSnapshot();
+}
+
+/** Shutdown relaunches the program, unless the user keeps the window open to save captures. */
+export function requestRestart(shell: Shell): void {
+  sharedState.restartRequested = true;
+  shell.quit();
+}
+
+function currentStorageFolder(shell: Shell): string {
+  return (
+    sharedState.localRuntime?.storageDataDir ||
+    sharedState.appConfig?.localStorageDataDir ||
+    defaultLocalStorageDataDir(shell)
+  );
+}
+
+const isSameFolder = (a: string, b: string) =>
+  process.platform === "win32" ? a.toLowerCase() === b.toLowerCase() : a === b;
+
+export function getLocalConfigSnapshot(): LocalConfigSnapshot {
+  const config = sharedState.appConfig;
+  return {
+    localStorageDataDir: config?.localStorageDataDir ?? "",
+    localPostgresDir: config?.localPostgresDir ?? "",
+    localApiRuntime: config?.localApiRuntime ?? "",
+    localApiJarPath: config?.localApiJarPath ?? "",
+    localApiExecutablePath: config?.localApiExecutablePath ?? "",
+    localApiConfigPath: config?.localApiConfigPath ?? "",
+    localJavaHome: config?.localJavaHome ?? "",
+    localWebAppDir: config?.localWebAppDir ?? "",
+    localDocxTemplateRendererDir: config?.localDocxTemplateRendererDir ?? "",
+  };
+}

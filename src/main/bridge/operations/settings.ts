@@ -1,0 +1,57 @@
+import { resolve } from "node:path";
+import type { Shell } from "@vistrel/shell";
+import type { Answer, AppSettings, LanguageCode } from "../../../shared/contract/index.ts";
+import { createLogger } from "../../foundation/app-logger.ts";
+import { defaultSessionBaseFolder } from "../../foundation/session-utils.ts";
+import { QUALITY_ASSESSMENT_BENCHMARK_VERSION } from "../../foundation/settings/app-settings.ts";
+import { mainText } from "../../foundation/texts/index.ts";
+import { notifySettingsChanged } from "../../runtime/events.ts";
+import { requireServices } from "../../runtime/services.ts";
+import { sharedState } from "../../runtime/state.ts";
+
+const log = createLogger("main:ipc");
+
+/** Saves a settings patch from the page, without the fields that the page may not set. */
+export function updateSettings(changes: Partial<AppSettings>): AppSettings {
+  const { settings } = requireServices();
+  const patch = { ...changes };
+  // The user's choice overrides the first-start benchmark. The page may not set the benchmark's result.
+  delete patch.qualityAssessmentBenchmarkVersion;
+  delete patch.qualityAssessmentBenchmarkMaxMs;
+  if ("qualityAssessmentEnabled" in patch) {
+    patch.qualityAssessmentBenchmarkVersion = QUALITY_ASSESSMENT_BENCHMARK_VERSION;
+    patch.qualityAssessmentBenchmarkMaxMs = null;
+  }
+  // The proxy settings go through "proxy:save", which also stores the password.
+  for (const key of [
+    "proxyMode",
+    "proxyUrl",
+    "proxyUsername",
+    "proxyBypassRules",
+    "proxyPasswordConfigured",
+  ] as const) {
+    delete patch[key];
+  }
+  const updated = settings.update(patch);
+  log.info("Application settings updated", {
+    bestMomentCaptureEnabled: updated.bestMomentCaptureEnabled,
+    acquisitionCoachEnabled: updated.acquisitionCoachEnabled,
+    qualityAssessmentEnabled: updated.qualityAssessmentEnabled,
+    customHandsFreeShortcutCount: Object.keys(updated.handsFreeShortcuts).length,
+  });
+  notifySettingsChanged(updated, "settings:update");
+  return updated;
+}
+
+export async function chooseDefaultSessionFolder(
+  shell: Shell,
+  language: LanguageCode,
+): Promise<Answer<"settings:choose-default-session-folder">> {
+  const { defaultSessionFolder, lastSessionFolderPath } = requireServices().settings.get();
+  const folder = await shell.dialogs.openFolder({
+    parent: sharedState.mainWindow ?? undefined,
+    title: mainText(language, "chooseDefaultSessionFolderTitle"),
+    startPath: defaultSessionFolder || lastSessionFolderPath || defaultSessionBaseFolder(shell),
+  });
+  return { ok: true, cancelled: !folder, folder: folder ? resolve(folder) : null };
+}

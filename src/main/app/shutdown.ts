@@ -11,10 +11,10 @@ import { closeSplash } from "./windows.ts";
 const log = createLogger("main");
 const WATCHDOG_STEP_MS = 100;
 
-/** Every way to end the program leads through here, once. */
+/** The single shutdown path of the program; runs at most once. */
 export class Shutdown {
   readonly #shell: Shell;
-  #watchdog: NodeJS.Timeout | null = null;
+  #forceQuitTimer: NodeJS.Timeout | null = null;
   #shutdownPromise: Promise<void> | null = null;
   #finalQuitRequested = false;
   #shutdownComplete = false;
@@ -27,7 +27,7 @@ export class Shutdown {
     this.#shell.on("all-windows-closed", (lost) => void this.#allWindowsClosed(lost));
     this.#shell.on("before-quit", (event, ordered) => this.#beforeQuit(event, ordered));
     this.#shell.on("second-instance", () => {
-      // Too late for this run, so the user gets another one.
+      // This instance is already exiting, so start a new one afterwards.
       if (sharedState.shutdownInProgress) this.#shell.relaunch();
     });
     process.on("exit", removeDatabaseLock);
@@ -36,7 +36,7 @@ export class Shutdown {
   async #allWindowsClosed(lost: boolean): Promise<void> {
     log.info("App event: window-all-closed");
     if (lost && !sharedState.shutdownInProgress) {
-      // The user closed nothing, and must not have to wonder where the program went.
+      // The user did not close the window, so report the failure before exiting.
       const message = mainText(getLanguage(this.#shell), "commonUnexpectedError");
       await this.#shell.dialogs.error(this.#shell.name, message);
     }
@@ -48,7 +48,7 @@ export class Shutdown {
     if (this.#shutdownComplete) return;
     event.cancel();
     if (ordered) {
-      // The captures are on the disk, and the system waits for no answer.
+      // The system does not wait for a dialog, and the captures are already on disk.
       sharedState.forceWindowClose = true;
       sharedState.restartRequested = false;
     }
@@ -128,12 +128,12 @@ export class Shutdown {
    * short could cost the database.
    */
   armForceQuitTimeout(): void {
-    if (this.#watchdog) return;
+    if (this.#forceQuitTimer) return;
     const stack = sharedState.localStack;
     let waiting = stack?.isDatabaseMaintenanceInProgress ?? false;
     if (waiting) log.info("Shutdown watchdog deferred because local database maintenance is active");
     let start = performance.now();
-    this.#watchdog = setInterval(() => {
+    this.#forceQuitTimer = setInterval(() => {
       if (stack?.isDatabaseMaintenanceInProgress) {
         waiting = true;
         return;
@@ -147,12 +147,12 @@ export class Shutdown {
       log.warn("Force quitting after shutdown timeout", { timeoutMs: FORCE_KILL_AFTER_SHUTDOWN_MS });
       this.#shell.exit(0);
     }, WATCHDOG_STEP_MS);
-    this.#watchdog.unref();
+    this.#forceQuitTimer.unref();
   }
 
   disarmForceQuitTimeout(): void {
-    if (this.#watchdog) clearInterval(this.#watchdog);
-    this.#watchdog = null;
+    if (this.#forceQuitTimer) clearInterval(this.#forceQuitTimer);
+    this.#forceQuitTimer = null;
   }
 }
 

@@ -10,12 +10,12 @@ import { assertTrustedIpcSender } from "./sender.ts";
 
 const log = createLogger("main:ipc");
 
-/** The types are the contract's. What really arrives can lack every field: handlers with defaults say `?.`. */
+/** Typed from the contract. A payload is not validated and can lack any field, hence the `?.` in handlers. */
 export type Handlers = {
   [C in RequestChannel]: (payload: Payload<C>, sender: Sender) => Answer<C> | Promise<Answer<C>>;
 };
 
-/** Makes the function that answers a channel: it never throws, the page always gets an envelope. */
+/** Wraps a handler with the sender check and error reporting. The result is always an envelope, never a throw. */
 export function wrap<C extends RequestChannel>(channel: C, handler: Handlers[C]) {
   return async (sender: Sender, payload: unknown): Promise<IpcResult<Answer<C>>> => {
     try {

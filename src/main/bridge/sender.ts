@@ -2,7 +2,7 @@ import type { Sender } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX } from "../../shared/constants.ts";
 import type { RequestChannel } from "../../shared/contract/index.ts";
 import { sharedState } from "../runtime/state.ts";
-import { APP_ORIGIN } from "../schemes/app-scheme.ts";
+import { isAppRendererUrl } from "../schemes/app-scheme.ts";
 
 /** The only channels that the embedded web application may use. */
 const CLOUD_WEBVIEW_CHANNELS: ReadonlySet<string> = new Set<RequestChannel>([
@@ -26,11 +26,11 @@ function mainContents() {
   return window && !window.closed ? window.contents : null;
 }
 
-/** The window alone proves nothing: what stands in it must be a page of the program too. */
+/** The sender must be the top frame of the main window, and that frame must show the program's own page. */
 function isMainPage({ contents, frame }: Sender): boolean {
   if (contents !== mainContents() || !frame?.top) return false;
-  // Only the main process can load a data address into a window; these are the built-in error pages.
-  return frame.address.startsWith(`${APP_ORIGIN}/`) || frame.address.startsWith(DATA_TEXT_HTML_UTF8_PREFIX);
+  // Only the main process can load a data URL into a window; these are the built-in error pages.
+  return isAppRendererUrl(frame.address) || frame.address.startsWith(DATA_TEXT_HTML_UTF8_PREFIX);
 }
 
 function isCloudGuest({ contents, frame }: Sender): boolean {

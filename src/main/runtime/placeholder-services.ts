@@ -1,5 +1,4 @@
-// What the program asks of the services that it does not have yet. Boot puts the stand-ins at the end of this
-// file in their places: they answer what the page needs to start and refuse the rest in plain words.
+// Interfaces and placeholder implementations of the services that are not built yet.
 import { join } from "node:path";
 import type { Shell } from "@vistrel/shell";
 import { LOCAL_DB_DEFAULT_DIR } from "../../shared/constants.ts";
@@ -11,25 +10,15 @@ import type {
 } from "../../shared/contract/index.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
 
+export function notAvailable(what: string): ExpectedUserError {
+  return new ExpectedUserError(`${what} is not available in this version`, "APP_ERROR_NOT_AVAILABLE");
+}
+
+// Cloud
+
 export interface CloudService {
   getSession(): AuthSession;
   getSessionToken(): string;
-}
-
-export interface ProxyService {
-  getSettings(): PublicProxySettings;
-  dispose(): void;
-}
-
-export interface LocalStack {
-  start(): Promise<LocalRuntimeInfo>;
-  stop(): Promise<void>;
-  /** True while a backup or restore runs; nothing may cut one short. */
-  readonly isDatabaseMaintenanceInProgress: boolean;
-}
-
-export function notAvailable(what: string): ExpectedUserError {
-  return new ExpectedUserError(`${what} is not available in this version`, "APP_ERROR_NOT_AVAILABLE");
 }
 
 export function signedOutCloudService(config: AppConfig): CloudService {
@@ -45,6 +34,13 @@ export function signedOutCloudService(config: AppConfig): CloudService {
   };
 }
 
+// Proxy
+
+export interface ProxyService {
+  getSettings(): PublicProxySettings;
+  dispose(): void;
+}
+
 export const systemProxyService: ProxyService = {
   getSettings: () => ({
     mode: "system",
@@ -55,6 +51,15 @@ export const systemProxyService: ProxyService = {
   }),
   dispose() {},
 };
+
+// Local mode
+
+export interface LocalStack {
+  start(): Promise<LocalRuntimeInfo>;
+  stop(): Promise<void>;
+  /** True while a backup or restore runs; it must not be interrupted. */
+  readonly isDatabaseMaintenanceInProgress: boolean;
+}
 
 export function createLocalStack(): LocalStack {
   throw notAvailable("The local database");

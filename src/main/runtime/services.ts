@@ -1,6 +1,6 @@
 import { sharedState } from "./state.ts";
 
-/** The services behind the channels; a request can come before boot has made them or after they were released. */
+/** Returns the services, or throws when a request arrives before boot or after shutdown. */
 export function requireServices() {
   const {
     cameraService: camera,

@@ -8,11 +8,24 @@ import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
 import { networkFetch } from "../foundation/network.ts";
 import { sharedState } from "../runtime/state.ts";
 import { photoThumbnail } from "./photo-thumbnail.ts";
-import { fetchAvatar, fetchSubmissionImage } from "./remote-image.ts";
+import { resolveAvatarProxyResponse, resolveImageProxyResponse } from "./remote-image.ts";
 
+export const APP_SCHEME = "orbelle";
 const APP_HOST = "app";
-export const APP_ORIGIN = `orbelle://${APP_HOST}`;
+export const APP_ORIGIN = `${APP_SCHEME}://${APP_HOST}`;
 export const PAGE_ADDRESS = `${APP_ORIGIN}/index.html`;
+
+const CAPTURE_ROUTE_PREFIX = "/_capture_";
+const FILE_ROUTE_PREFIX = "/_file_";
+const AVATAR_ROUTE_PREFIX = "/_avatar_";
+const IMAGE_ROUTE_PREFIX = "/_image_";
+
+/** Relative to the application folder. */
+export const RENDERER_ROOT = "dist/page";
+
+export function isAppRendererUrl(url: string): boolean {
+  return url.startsWith(`${APP_ORIGIN}/`);
+}
 
 export const APP_CONTENT_SECURITY_POLICY = [
   "default-src 'self'",
@@ -29,7 +42,7 @@ export const APP_CONTENT_SECURITY_POLICY = [
   "frame-ancestors 'none'",
 ].join("; ");
 
-/** On every answer, failures included. */
+/** Sent with every response, including errors. */
 const RESPONSE_SECURITY_HEADERS: Readonly<Record<string, string>> = Object.freeze({
   "Content-Security-Policy": APP_CONTENT_SECURITY_POLICY,
   "Cross-Origin-Opener-Policy": "same-origin",
@@ -63,13 +76,13 @@ export const contentTypeFor = (path: string) => CONTENT_TYPES[extension(path)] ?
 
 type Body = ConstructorParameters<typeof Response>[0];
 
-function answer(body: Body, contentType: string, headers: Record<string, string> = {}, status = 200) {
+function createResponse(body: Body, contentType: string, headers: Record<string, string> = {}, status = 200) {
   return new Response(body, {
     status,
     headers: { ...RESPONSE_SECURITY_HEADERS, "Content-Type": contentType, ...headers },
   });
 }
-const notFound = () => answer("Not found", "text/plain; charset=UTF-8", {}, 404);
+const notFound = () => createResponse("Not found", "text/plain; charset=UTF-8", {}, 404);
 
 /** Whether a path lies in a folder, or is the folder itself. */
 function isInsideDirectory(root: string, candidate: string): boolean {
@@ -80,7 +93,7 @@ function isInsideDirectory(root: string, candidate: string): boolean {
 export interface AppSchemeOptions {
   /** Holds index.html and everything that it loads. */
   pageFolder: string;
-  /** The folder of the session in force, or "". Asked at each request. */
+  /** The current session folder, or "". Called for each request. */
   sessionFolder(): string;
   /** More folders whose files the page may show. */
   otherFolders(): string[];
@@ -92,7 +105,7 @@ export interface AppSchemeOptions {
 export function registerAppProtocol(shell: Shell): void {
   const { application, userData, temporary } = shell.folders;
   const respond = createAppScheme({
-    pageFolder: join(application, "dist/page"),
+    pageFolder: join(application, RENDERER_ROOT),
     sessionFolder: () => sharedState.cameraService?.capture.sessionPath ?? "",
     otherFolders: () => [sharedState.calibrationStore?.getFolderPath() ?? "", userData, temporary],
     userAgent: buildOrbelleHttpUserAgent({ appVersion: shell.version }),
@@ -101,15 +114,16 @@ export function registerAppProtocol(shell: Shell): void {
   shell.network.serve(APP_ORIGIN, respond);
 }
 
-/** Answers the page's requests to the program's own scheme. */
+/** Creates the request handler of the app scheme. */
 export function createAppScheme(options: AppSchemeOptions): (request: Request) => Promise<Response> {
   const log = createLogger("main:protocols");
   const pageFolder = resolve(options.pageFolder);
+  const isInsideRendererRoot = (path: string) => path !== pageFolder && isInsideDirectory(pageFolder, path);
 
-  async function pageFile(url: URL): Promise<string> {
+  async function resolveRendererPathFromRequest(url: URL): Promise<string> {
     const path = decodeURIComponent(url.pathname).replace(/^\/+/, "") || "index.html";
     const candidate = resolve(pageFolder, path);
-    if (candidate === pageFolder || !isInsideDirectory(pageFolder, candidate)) {
+    if (!isInsideRendererRoot(candidate)) {
       throw new Error("Path escape blocked");
     }
     const isFolder = await stat(candidate).then(
@@ -119,8 +133,8 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
     return isFolder ? join(candidate, "index.html") : candidate;
   }
 
-  // Both routes compare real paths: a link inside an allowed folder may lead anywhere.
-  async function captureFile(url: URL): Promise<string> {
+  // Both routes compare real paths: a symbolic link inside an allowed folder can point outside it.
+  async function resolveCapturedImagePathFromRequest(url: URL): Promise<string> {
     const requested = url.searchParams.get("path");
     if (!requested) throw new Error("Missing capture path");
     const sessionFolder = options.sessionFolder();
@@ -132,7 +146,7 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
     return path;
   }
 
-  async function allowedFile(url: URL): Promise<string> {
+  async function resolveLocalFilePathFromRequest(url: URL): Promise<string> {
     const requested = url.searchParams.get("path");
     if (!requested) throw new Error("Missing file path");
     const path = await realpath(resolve(requested));
@@ -146,26 +160,26 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
 
   async function respond(request: Request, url: URL): Promise<Response> {
     const remote = { headers: { "User-Agent": options.userAgent }, signal: request.signal };
-    switch (/^\/(_[a-z]+_)\/?$/.exec(url.pathname)?.[1]) {
-      case "_avatar_": {
-        const { body, contentType } = await fetchAvatar(url.searchParams.get("url"), remote);
-        return answer(body, contentType);
+    switch (url.pathname.replace(/\/$/, "")) {
+      case AVATAR_ROUTE_PREFIX: {
+        const { body, contentType } = await resolveAvatarProxyResponse(url.searchParams.get("url"), remote);
+        return createResponse(body, contentType);
       }
-      case "_image_": {
+      case IMAGE_ROUTE_PREFIX: {
         const address = url.searchParams.get("url");
-        const { body, contentType } = await fetchSubmissionImage(address, options.fetch, remote);
-        return answer(body, contentType, { "Cross-Origin-Resource-Policy": "cross-origin" });
+        const { body, contentType } = await resolveImageProxyResponse(address, options.fetch, remote);
+        return createResponse(body, contentType, { "Cross-Origin-Resource-Policy": "cross-origin" });
       }
-      case "_capture_":
-        return diskFileResponse(await captureFile(url), request);
-      case "_file_": {
-        const path = await allowedFile(url);
+      case CAPTURE_ROUTE_PREFIX:
+        return diskFileResponse(await resolveCapturedImagePathFromRequest(url), request);
+      case FILE_ROUTE_PREFIX: {
+        const path = await resolveLocalFilePathFromRequest(url);
         const thumbnail = url.searchParams.has("thumbnail") && (await photoThumbnail(path).catch(() => null));
-        return thumbnail ? answer(thumbnail, "image/jpeg") : diskFileResponse(path, request);
+        return thumbnail ? createResponse(thumbnail, "image/jpeg") : diskFileResponse(path, request);
       }
       default: {
-        const path = await pageFile(url);
-        return answer(await readFile(path), contentTypeFor(path));
+        const path = await resolveRendererPathFromRequest(url);
+        return createResponse(await readFile(path), contentTypeFor(path));
       }
     }
   }
@@ -187,7 +201,7 @@ async function diskFileResponse(path: string, request: Request): Promise<Respons
   }
   const type = contentTypeFor(path);
   // Opened as a page, a file from the temporary folder would have the program's own rights.
-  return answer(await readFile(path), /html|svg/.test(type) ? BYTES : type);
+  return createResponse(await readFile(path), /html|svg/.test(type) ? BYTES : type);
 }
 
 /** Streams a video, or the one range of it that a player seeks to. */
@@ -195,7 +209,7 @@ function videoFileResponse(path: string, request: Request, size: number): Respon
   const header = request.headers.get("range");
   const range = header === null ? { start: 0, end: size - 1 } : parseRange(header, size);
   const send = (status: number, headers: Record<string, string>, body: Body) =>
-    answer(body, contentTypeFor(path), { "Accept-Ranges": "bytes", ...headers }, status);
+    createResponse(body, contentTypeFor(path), { "Accept-Ranges": "bytes", ...headers }, status);
   if (!range) return send(416, { "Content-Range": `bytes */${size}` }, null);
 
   const { start, end } = range;

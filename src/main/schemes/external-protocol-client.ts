@@ -2,6 +2,7 @@ import { isAbsolute } from "node:path";
 import type { Shell } from "@vistrel/shell";
 import { createLogger } from "../foundation/app-logger.ts";
 import { safeString } from "../foundation/utils.ts";
+import { APP_SCHEME } from "./app-scheme.ts";
 import {
   DEVELOPMENT_DESKTOP_FILE_NAME,
   PACKAGED_DESKTOP_FILE_NAME,
@@ -10,7 +11,7 @@ import {
 
 const log = createLogger("main");
 
-/** Asks the desktop to hand addresses of the program's scheme to it. Without that, the program runs all the same. */
+/** Registers the program as the desktop's handler for its URL scheme. A failure is only logged. */
 export async function registerExternalProtocolClient(shell: Shell): Promise<void> {
   if (process.platform !== "linux") return;
   const appImage = safeString(process.env.APPIMAGE);
@@ -21,6 +22,6 @@ export async function registerExternalProtocolClient(shell: Shell): Promise<void
   const names = shell.installed
     ? { applicationName: `${shell.name} URL Handler`, desktopFileName: PACKAGED_DESKTOP_FILE_NAME }
     : { applicationName: `${shell.name} (Development)`, desktopFileName: DEVELOPMENT_DESKTOP_FILE_NAME };
-  const result = await registerLinuxProtocolClient({ scheme: "orbelle", ...command, ...names });
+  const result = await registerLinuxProtocolClient({ scheme: APP_SCHEME, ...command, ...names });
   log[result.registered ? "info" : "warn"]("URL scheme registration", result);
 }

@@ -3,7 +3,7 @@ import * as http from "node:http";
 import * as https from "node:https";
 import type { AddressInfo } from "node:net";
 import { afterEach, expect, test, vi } from "vitest";
-import { fetchAvatar, fetchSubmissionImage } from "./remote-image.ts";
+import { resolveAvatarProxyResponse, resolveImageProxyResponse } from "./remote-image.ts";
 
 const lookup = vi.hoisted(() => vi.fn());
 vi.mock("node:dns/promises", () => ({ lookup }));
@@ -30,7 +30,7 @@ test.each([
   [null, "Missing avatar URL"],
 ])("the avatar address %s is refused before any connection", async (address, message) => {
   const fetch = vi.fn();
-  await expect(fetchAvatar(address, options, fetch)).rejects.toThrow(message);
+  await expect(resolveAvatarProxyResponse(address, options, fetch)).rejects.toThrow(message);
   expect(fetch).not.toHaveBeenCalled();
 });
 
@@ -39,7 +39,7 @@ test("one private address behind a name is enough to refuse it", async () => {
     { address: "8.8.8.8", family: 4 },
     { address: "::ffff:192.168.1.1", family: 6 },
   ]);
-  await expect(fetchAvatar("https://avatar.example/", options)).rejects.toThrow(
+  await expect(resolveAvatarProxyResponse("https://avatar.example/", options)).rejects.toThrow(
     "Blocked private avatar host",
   );
 });
@@ -50,7 +50,7 @@ test("a redirect cannot lead an avatar into the user's network", async () => {
       ? new Response(null, { status: 302, headers: { location: "https://192.168.1.1/admin" } })
       : image(),
   );
-  await expect(fetchAvatar("https://8.8.8.8/", options, fetch)).rejects.toThrow(
+  await expect(resolveAvatarProxyResponse("https://8.8.8.8/", options, fetch)).rejects.toThrow(
     "Blocked private avatar host",
   );
   expect(fetch).toHaveBeenCalledOnce();
@@ -62,7 +62,9 @@ test.each([
   ["a declared size", () => image("x", { "content-length": "2000001" }), "Avatar image is too large"],
   ["a real size", () => image(new Uint8Array(2_000_001)), "Avatar image is too large"],
 ])("%s that does not fit an avatar is refused", async (_, answer, message) => {
-  await expect(fetchAvatar("https://8.8.8.8/", options, async () => answer())).rejects.toThrow(message);
+  await expect(resolveAvatarProxyResponse("https://8.8.8.8/", options, async () => answer())).rejects.toThrow(
+    message,
+  );
 });
 
 test.each([
@@ -79,7 +81,7 @@ test.each([
     http.request({ port }, answered),
   );
   try {
-    const found = await fetchAvatar("https://8.8.8.8/", options).then(
+    const found = await resolveAvatarProxyResponse("https://8.8.8.8/", options).then(
       ({ body }) => String(body),
       (error: Error) => error.message,
     );
@@ -100,7 +102,7 @@ test("an image that never ends is dropped at the limit", async () => {
     },
     cancel: cancelled,
   });
-  const request = fetchSubmissionImage("https://10.0.0.1/a", async () => image(endless), options);
+  const request = resolveImageProxyResponse("https://10.0.0.1/a", async () => image(endless), options);
   await expect(request).rejects.toThrow("Image is too large");
   expect(sent).toBeLessThan(25);
   expect(cancelled).toHaveBeenCalled();
@@ -109,6 +111,6 @@ test("an image that never ends is dropped at the limit", async () => {
 test("a submission image may lie in the user's network, up to exactly the limit", async () => {
   const body = new Uint8Array(20 * 1024 * 1024);
   const fetch = async () => new Response(body);
-  const found = await fetchSubmissionImage("https://10.0.0.1/a.jpg", fetch, options);
+  const found = await resolveImageProxyResponse("https://10.0.0.1/a.jpg", fetch, options);
   expect([found.contentType, found.body.byteLength]).toEqual(["image/jpeg", body.byteLength]);
 });

@@ -23,16 +23,19 @@ interface ImageKind {
   defaultType: string;
 }
 
+const MAX_AVATAR_PROXY_BYTES = 2_000_000;
+const MAX_IMAGE_PROXY_BYTES = 20 * 1024 * 1024;
+
 const AVATAR: ImageKind = {
   label: "Avatar",
   tooLarge: "Avatar image is too large",
-  maxBytes: 2_000_000,
+  maxBytes: MAX_AVATAR_PROXY_BYTES,
   defaultType: "image/png",
 };
 const IMAGE: ImageKind = {
   label: "Image",
   tooLarge: "Image is too large",
-  maxBytes: 20 * 1024 * 1024,
+  maxBytes: MAX_IMAGE_PROXY_BYTES,
   defaultType: "image/jpeg",
 };
 
@@ -56,7 +59,7 @@ async function fetchRemoteImage(
     let size = 0;
     for await (const chunk of response.body ?? []) {
       size += chunk.byteLength;
-      // A server can send more than it declared, without end.
+      // Content-Length can be missing or wrong.
       if (size > kind.maxBytes) throw new Error(kind.tooLarge);
       chunks.push(chunk);
     }
@@ -66,12 +69,12 @@ async function fetchRemoteImage(
   }
 }
 
-/** Any https address: submission images can lie on a server of the user's own network. */
-export const fetchSubmissionImage = (address: string | null, fetch: Fetch, options: FetchOptions) =>
+/** Accepts any HTTPS URL: submission images can be hosted in the user's own network. */
+export const resolveImageProxyResponse = (address: string | null, fetch: Fetch, options: FetchOptions) =>
   fetchRemoteImage(IMAGE, address, fetch, options);
 
-/** An avatar's address comes from the identity provider's record and must not reach into the user's network. */
-export const fetchAvatar = (
+/** The avatar URL comes from the identity provider and must not reach the user's network (SSRF). */
+export const resolveAvatarProxyResponse = (
   address: string | null,
   options: FetchOptions,
   fetch: Fetch = getFromPublicHost,
@@ -82,7 +85,7 @@ const MAX_REDIRECTS = 5;
 async function followPublicRedirects(url: URL, options: FetchOptions, fetch: Fetch): Promise<Response> {
   for (let hop = 0, target = url; hop <= MAX_REDIRECTS; hop++) {
     if (target.protocol !== "https:") throw new Error("Unsupported avatar protocol");
-    assertPublicAvatarHost(target.hostname);
+    assertPublicAvatarTarget(target.hostname);
     const response = await fetch(target, options);
     const location = response.headers.get("location");
     if (response.status < 300 || response.status > 399 || !location) return response;
@@ -92,7 +95,7 @@ async function followPublicRedirects(url: URL, options: FetchOptions, fetch: Fet
   throw new Error("Avatar fetch failed: too many redirects");
 }
 
-function assertPublicAvatarHost(hostname: string): void {
+function assertPublicAvatarTarget(hostname: string): void {
   const host = hostname.toLowerCase().replace(/^\[(.*)\]$/, "$1");
   if (!host || host === "localhost" || host.endsWith(".localhost")) {
     throw new Error("Blocked local avatar host");
@@ -100,7 +103,7 @@ function assertPublicAvatarHost(hostname: string): void {
   if (isIP(host) && isPrivateOrLocalIpAddress(host)) throw new Error("Blocked private avatar host");
 }
 
-/** Gives the connection the very addresses that were tested: a second look-up could answer others. */
+/** Connects to the same IP addresses that were checked, which prevents DNS rebinding. */
 const lookupPublic: LookupFunction = (hostname, options, callback) => {
   lookup(hostname, { all: true })
     .then((addresses) => {
@@ -118,7 +121,7 @@ async function getFromPublicHost(url: URL, { headers, signal }: FetchOptions): P
     request(url, { headers, signal, lookup: lookupPublic, agent: false }, resolve).on("error", reject).end();
   });
   const { statusCode: status = 0 } = message;
-  // Nobody reads the body of a redirect or a failure, and some answers may not have one.
+  // The body of a redirect or error is never read, and some status codes must not have one.
   if (status !== 200) message.destroy();
   const body = status === 200 ? (Readable.toWeb(message) as ReadableStream<Uint8Array>) : null;
   const fields = Object.entries(message.headersDistinct).flatMap(([name, values]) =>

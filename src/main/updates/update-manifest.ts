@@ -15,6 +15,10 @@ function extractNotesText(content: string): string {
     const end = text.indexOf("]]>", opening.length);
     return end < 0 ? "" : text.slice(opening.length, end);
   }
+  return unescapeXmlText(text);
+}
+
+function unescapeXmlText(text: string): string {
   return text.replace(/&(?:amp|lt|gt|quot);/g, (entity) => XML_ENTITIES[entity]!);
 }
 
@@ -28,7 +32,7 @@ function parseNotes(body: string): Map<string, string> {
 
 /** Reads `updates.xml`; what cannot be read is left out. */
 export function parseUpdateManifest(xml: string): UpdateManifest {
-  // The makers' manifest explains itself in a comment that holds example releases.
+  // Comments in the manifest can contain example releases.
   const text = xml.replace(/<!--[\s\S]*?-->/g, "");
   const releases: UpdateManifest["releases"] = [];
   for (const [, attributes, body] of text.matchAll(/<release\b([^>]*)>([\s\S]*?)<\/release>/gi)) {
@@ -37,12 +41,12 @@ export function parseUpdateManifest(xml: string): UpdateManifest {
   }
   const latestVersion = releases.length
     ? releases.reduce((best, release) => (isNewer(release.version, best.version) ? release : best)).version
-    : parseLatestVersion(text);
+    : parseLatestVersionFromXml(text);
   return { releases, latestVersion };
 }
 
 /** Older manifests hold one `version` element and nothing else. */
-function parseLatestVersion(text: string): string | null {
+function parseLatestVersionFromXml(text: string): string | null {
   const version = /<version>\s*([^<\s]+)\s*<\/version>/i.exec(text)?.[1] ?? null;
   return parseSemver(version) ? version : null;
 }

@@ -89,3 +89,17 @@ export interface LocalDatabaseActionResult {
   message: string;
   filePath: string | null;
 }
+
+export interface SupportExportResult {
+  cancelled: boolean;
+  filePath: string | null;
+}
+
+export interface ConfirmDialogRequest {
+  title?: string;
+  message: string;
+}
+
+export interface WarningDialogRequest extends ConfirmDialogRequest {
+  detail?: string;
+}

@@ -21,7 +21,7 @@ export interface Requests {
   "proxy:diagnostics": [{ url: string }, settings.ProxyDiagnostics];
   "auth:get-session": [undefined, cloud.AuthSession];
   "auth:login": [{ email?: string; password?: string }, cloud.LoginResult];
-  "auth:local-setup-status": [undefined, { setupRequired: boolean }];
+  "auth:local-setup-status": [undefined, cloud.LocalSetupStatus];
   "auth:create-first-local-user": [{ name: string; email: string; password: string }, cloud.LoginResult];
   "auth:logout": [undefined, cloud.AuthSession];
   "auth:trigger-login": [undefined, { ok: true; cancelled: false }];
@@ -30,16 +30,16 @@ export interface Requests {
     { projectId: string; organizationId?: string | null },
     { projectId: string; tree: cloud.CloudFolderNode[] },
   ];
-  "cloud:create-submission": [cloud.SubmissionCreateRequest, { submissionId: string }];
+  "cloud:create-submission": [cloud.SubmissionCreateRequest, cloud.SubmissionCreateResult];
   "cloud:get-submission": [{ submissionId: string; organizationId?: string | null }, cloud.SubmissionDetails];
   "cloud:upload-submission-image": [cloud.ImageUploadRequest, cloud.ImageUploadResult];
   "cloud:delete-submission-image": [
     { organizationId?: string | null; submissionId: string; imageId: string },
-    { deleted: true; submissionId: string; imageId: string },
+    cloud.ImageDeleteResult,
   ];
   "cloud:get-submission-images-presigned-urls": [
     { submissionId: string; organizationId?: string | null },
-    Record<string, string>,
+    cloud.PresignedImageUrlMap,
   ];
   "cloud:create-patient": [cloud.PatientRequest, cloud.CloudPatient];
   "cloud:create-project": [cloud.ProjectRequest, cloud.CloudProject];
@@ -63,7 +63,7 @@ export interface Requests {
   "system:open-external-url": [{ url: string }, app.ExternalOpenResult];
   "system:open-devtools": [undefined, undefined];
   "licenses:read": [{ path: string }, { text: string }];
-  "support:export-diagnostics": [undefined, { cancelled: boolean; filePath: string | null }];
+  "support:export-diagnostics": [undefined, app.SupportExportResult];
   "camera:list": [undefined, camera.CameraDescriptor[]];
   "camera:wifi-probe": [undefined, camera.WifiProbeReport];
   "camera:wifi-cancel-probe": [undefined, { cancelled: true }];
@@ -106,8 +106,8 @@ export interface Requests {
   "quality:status": [undefined, quality.QualityStatus];
   "quality:context": [quality.QualityContext, { applied: true }];
   "sentry:capture-client-error": [app.ClientErrorReport, { captured: boolean }];
-  "dialog:confirm": [{ title?: string; message: string }, boolean];
-  "dialog:warning": [{ title?: string; message: string; detail?: string }, { shown: true }];
+  "dialog:confirm": [app.ConfirmDialogRequest, boolean];
+  "dialog:warning": [app.WarningDialogRequest, { shown: true }];
   "local:database-backup": [undefined, app.LocalDatabaseActionResult];
   "local:database-restore": [undefined, app.LocalDatabaseActionResult];
   "local:database-choose-data-dir": [undefined, app.LocalDataDirResult];

@@ -174,3 +174,19 @@ export interface LoadCapillaroscopyWithCameraRequest {
   finger: string | null;
   fingerSector: string | null;
 }
+
+export interface SubmissionCreateResult {
+  submissionId: string;
+}
+
+export interface ImageDeleteResult {
+  deleted: true;
+  submissionId: string;
+  imageId: string;
+}
+
+export type PresignedImageUrlMap = Record<string, string>;
+
+export interface LocalSetupStatus {
+  setupRequired: boolean;
+}

@@ -1,14 +1,11 @@
 import type { Shell } from "@vistrel/shell";
-import type { Answer, Payload } from "../../../shared/contract/index.ts";
+import type { ConfirmDialogRequest, WarningDialogRequest } from "../../../shared/contract/index.ts";
 import { mainText } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { getLanguage } from "../../runtime/language.ts";
 import { sharedState } from "../../runtime/state.ts";
 
-export async function showConfirmDialog(
-  shell: Shell,
-  request: Payload<"dialog:confirm">,
-): Promise<Answer<"dialog:confirm">> {
+export async function showConfirmDialog(shell: Shell, request: ConfirmDialogRequest): Promise<boolean> {
   const message = safeString(request?.message);
   if (!message) return false;
   const language = getLanguage(shell);
@@ -26,8 +23,8 @@ export async function showConfirmDialog(
 
 export async function showWarningDialog(
   shell: Shell,
-  request: Payload<"dialog:warning">,
-): Promise<Answer<"dialog:warning">> {
+  request: WarningDialogRequest,
+): Promise<{ shown: true }> {
   const language = getLanguage(shell);
   await shell.dialogs.message({
     parent: sharedState.mainWindow ?? undefined,

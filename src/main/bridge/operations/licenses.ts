@@ -3,9 +3,10 @@ import { isAbsolute, resolve, sep } from "node:path";
 import type { Folders } from "@vistrel/shell";
 import { safeString } from "../../foundation/utils.ts";
 import { isLocalMode, sharedState } from "../../runtime/state.ts";
+import { RENDERER_ROOT } from "../../schemes/app-scheme.ts";
 
 /** Relative to the application folder. */
-export const LICENSE_ROOT = "dist/page/licenses";
+export const LICENSE_ROOT = `${RENDERER_ROOT}/licenses`;
 const POSTGRES_PREFIX = "./licenses/postgresql/";
 const POSTGRES_LICENSE_FILE_NAMES = ["server_license.txt", "commandlinetools_3rd_party_licenses.txt"];
 

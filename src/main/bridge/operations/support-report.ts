@@ -1,6 +1,11 @@
 import { join } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import type { AppSettings, LanguageCode, SessionInfo } from "../../../shared/contract/index.ts";
+import type {
+  AppSettings,
+  LanguageCode,
+  SessionInfo,
+  SupportExportResult,
+} from "../../../shared/contract/index.ts";
 import { createLogger, getAppLogDiagnostics } from "../../foundation/app-logger.ts";
 import { atomicWriteFile } from "../../foundation/atomic-file.ts";
 import { collectGpuDiagnostics } from "../../foundation/support-report/gpu-diagnostics.ts";
@@ -16,7 +21,10 @@ import { sharedState } from "../../runtime/state.ts";
 const log = createLogger("main:ipc");
 
 /** Asks where to save the technical support report, and writes it there. */
-export async function exportSupportDiagnostics(shell: Shell, language: LanguageCode) {
+export async function exportSupportDiagnostics(
+  shell: Shell,
+  language: LanguageCode,
+): Promise<SupportExportResult> {
   const { camera, settings, config } = requireServices();
   const { folders, versions } = shell;
   const generatedAt = new Date().toISOString();

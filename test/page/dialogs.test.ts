@@ -60,7 +60,7 @@ it("asks for one line of text: as typed, possibly empty, or nothing when cancell
   const { page } = await openPage();
   const { outputFiles } = await build({
     stdin: {
-      contents: `import { connectElements } from "./app/dom.ts";
+      contents: `import { connectElements } from "./core/dom.ts";
         import { promptText, registerMessageDialogEvents } from "./dialogs/messages.ts";
         connectElements();
         registerMessageDialogEvents();

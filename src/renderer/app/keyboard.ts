@@ -1,4 +1,3 @@
-import type { GScopeControlResult, IpcResult } from "../../shared/contract/index.ts";
 import { photoDelay } from "../capture/countdown.ts";
 import {
   goToNextFinger,
@@ -11,24 +10,22 @@ import { doCapture } from "../capture/photo.ts";
 import { toggleVideoRecording } from "../capture/recording.ts";
 import { removeSelectedCapture } from "../capture/removal.ts";
 import { currentReviewImageKey } from "../capture/review-order.ts";
-import { showHelpDialog } from "../dialogs/messages.ts";
-import { translate, translateSent } from "../i18n/translate.ts";
-import { currentSelectedCamera, isGScope, setCameraStatus } from "../preview/status-line.ts";
-import {
-  consumeHandsFreeShortcutRecording,
-  type HandsFreeAction,
-  shortcutFromKeyboardEvent,
-} from "../settings/hands-free.ts";
-import { showSettingsDialog } from "../settings/settings-dialog.ts";
-import { unwrapResult } from "./errors.ts";
-import { activeUiMode, photoViewerState, state } from "./state.ts";
+import { activeUiMode, photoViewerState, state } from "../core/state.ts";
 import {
   hasBlockingDialogOpen,
   isInside,
   isInsideControl,
   isTextEntryTarget,
   safeString,
-} from "./utilities.ts";
+} from "../core/utilities.ts";
+import { showHelpDialog } from "../dialogs/help.ts";
+import { runOnGScope } from "../microscopes/gscope.ts";
+import {
+  consumeHandsFreeShortcutRecording,
+  type HandsFreeAction,
+  shortcutFromKeyboardEvent,
+} from "../settings/hands-free.ts";
+import { showSettingsDialog } from "../settings/settings-dialog.ts";
 
 /** The arrow keys choose a value, a tab or a place in the video there. */
 const OWNS_ARROWS = "input, select, textarea, video, [contenteditable='true'], [role='tab']";
@@ -42,18 +39,6 @@ function configuredHandsFreeAction(shortcut: string): HandsFreeAction | null {
   if (!shortcut) return null;
   const bindings = Object.entries(state.settings.handsFreeShortcuts ?? {});
   return (bindings.find(([, bound]) => bound === shortcut)?.[0] as HandsFreeAction) ?? null;
-}
-
-async function runOnGScope(request: () => Promise<IpcResult<GScopeControlResult>>) {
-  if (!isGScope(currentSelectedCamera())) return;
-  try {
-    const { ok, reason, reasonKey, reasonParams } = unwrapResult(await request());
-    if (ok) return;
-    const refusal = translateSent(reasonKey, reason || translate("gscopeControlRejected"), reasonParams);
-    setCameraStatus(refusal, "warning");
-  } catch (error) {
-    setCameraStatus((error as Error).message, "warning");
-  }
 }
 
 const HANDS_FREE_ACTIONS: Readonly<Partial<Record<HandsFreeAction, () => unknown>>> = {

@@ -2,77 +2,27 @@ import { DEFAULT_SETTINGS } from "../../shared/default-settings.ts";
 import { applyNoCameraDiagnostics } from "../camera/list.ts";
 import { selectCurrentCamera } from "../camera/opening.ts";
 import { populateCameraSelect } from "../camera/selects.ts";
-import { handleWifiCamerasDiscovered, refreshWifiCameraList } from "../camera/wifi.ts";
+import { refreshWifiCameraList } from "../camera/wifi.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
 import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { startVideoRecordingStatusPolling } from "../capture/recording.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
-import { handleSessionLoadProgress } from "../capture/session.ts";
 import { setSessionPath } from "../capture/session-folder.ts";
-import { queryPendingUpdate, registerUpdateDialogEvents } from "../dialogs/update.ts";
-import { applyLanguageTexts } from "../i18n/apply.ts";
-import { translate } from "../i18n/translate.ts";
-import { hideQualityIndicator, renderQualityIndicator } from "../preview/quality-indicator.ts";
+import { connectElements, dom } from "../core/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { showPreviewPlaceholder } from "../core/preview-placeholder.ts";
+import { state } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
+import { translate } from "../core/translate.ts";
+import { safeString } from "../core/utilities.ts";
+import { queryPendingUpdate } from "../dialogs/update.ts";
+import { hideQualityIndicator } from "../preview/quality-indicator.ts";
 import { resetPreviewMetrics } from "../preview/statistics.ts";
-import { setCameraStatus, showPreviewPlaceholder } from "../preview/status-line.ts";
 import { setPreviewRendererOverrideForTest } from "../preview/surface.ts";
-import {
-  closePreviewPort,
-  handlePreviewFrameEvent,
-  handlePreviewPortMessage,
-  requestPreviewPortIfNeeded,
-} from "../preview/transport.ts";
+import { closePreviewPort, requestPreviewPortIfNeeded } from "../preview/transport.ts";
 import { ensureWebGL } from "../preview/webgl.ts";
-import { stopHandsFreeShortcutRecording } from "../settings/hands-free.ts";
-import { registerPhotoViewerEvents } from "../viewer/input.ts";
-import {
-  handleCameraError,
-  handleCameraStatus,
-  handleHardwareTrigger,
-  handleMagnification,
-  handleQualityStatus,
-  handleSettingsChanged,
-} from "./camera-events.ts";
-import {
-  registerCameraEvents,
-  registerCaptureEvents,
-  registerSettingsEvents,
-  registerTopBarEvents,
-  reportUnhandledRejection,
-  reportWindowError,
-} from "./controls.ts";
-import { connectElements, dom } from "./dom.ts";
-import { mapFriendlyApiError, unwrapResult } from "./errors.ts";
-import { handleAppCommand, handleCaptureShortcutKeyDown } from "./keyboard.ts";
-import { state } from "./state.ts";
-import { safeString } from "./utilities.ts";
-
-/** The order counts where several listeners hear the same event, as with key presses. */
-function registerEvents() {
-  registerPhotoViewerEvents();
-  OrbelleDesktopAPI.onSessionLoadProgress(handleSessionLoadProgress);
-  registerUpdateDialogEvents();
-  OrbelleDesktopAPI.onAppCommand(({ command }) => handleAppCommand(command));
-  addEventListener("error", reportWindowError);
-  addEventListener("unhandledrejection", reportUnhandledRejection);
-  registerTopBarEvents();
-  registerSettingsEvents();
-  registerCameraEvents();
-  registerCaptureEvents();
-  addEventListener("keydown", (event) => void handleCaptureShortcutKeyDown(event));
-  addEventListener("blur", stopHandsFreeShortcutRecording);
-
-  OrbelleDesktopAPI.onFrame(handlePreviewFrameEvent);
-  addEventListener("message", handlePreviewPortMessage);
-  OrbelleDesktopAPI.onMagnification(handleMagnification);
-  OrbelleDesktopAPI.onHardwareTrigger((event) => void handleHardwareTrigger(event));
-  OrbelleDesktopAPI.onCameraError(handleCameraError);
-  OrbelleDesktopAPI.onWifiCamerasDiscovered((report) => void handleWifiCamerasDiscovered(report));
-  OrbelleDesktopAPI.onCameraStatus(handleCameraStatus);
-  OrbelleDesktopAPI.onQuality(renderQualityIndicator);
-  OrbelleDesktopAPI.onQualityStatus(handleQualityStatus);
-  OrbelleDesktopAPI.onSettingsChanged(handleSettingsChanged);
-}
+import { registerEvents } from "./events.ts";
+import { applyLanguageTexts } from "./language.ts";
 
 /** Loads the main process's record and opens the first camera. A failure leaves a usable page in English. */
 async function bootstrap() {

@@ -1,15 +1,13 @@
 import type { CameraServiceDiagnostics } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { unwrapResult } from "../app/errors.ts";
-import { state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
-import {
-  currentSelectedCamera,
-  hideCameraNotice,
-  setCameraStatus,
-  showPreviewPlaceholder,
-} from "../preview/status-line.ts";
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { showPreviewPlaceholder } from "../core/preview-placeholder.ts";
+import { currentSelectedCamera } from "../core/selection.ts";
+import { saveSettingsPatch } from "../core/settings.ts";
+import { state } from "../core/state.ts";
+import { hideCameraNotice, setCameraStatus } from "../core/status-line.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import { safeString } from "../core/utilities.ts";
 import { beginCameraChange, selectCurrentCamera, showCameraError } from "./opening.ts";
 import { isWifi, populateCameraSelect } from "./selects.ts";
 import { dropRunningProbe, refreshWifiCameraList } from "./wifi.ts";
@@ -61,7 +59,7 @@ export async function setIncludeWifiCamerasFromUi() {
   box.disabled = true;
   try {
     if (!includeWifiCameras) dropRunningProbe();
-    state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings({ includeWifiCameras }));
+    await saveSettingsPatch({ includeWifiCameras });
     if (includeWifiCameras) {
       void refreshWifiCameraList();
       return;

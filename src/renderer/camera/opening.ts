@@ -1,29 +1,23 @@
 import type { CameraSelectionRequest, CameraSelectionResult } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { activeUiMode, CAMERA_TYPE_DINO, state } from "../app/state.ts";
-import { reportRendererError, sleep } from "../app/utilities.ts";
 import { setCameraReady } from "../capture/capture-controls.ts";
 import { refreshVideoRecordingStatus } from "../capture/recording.ts";
 import { backToLiveViewer } from "../capture/viewing.ts";
-import { restoreCameraLook } from "../dialogs/camera-controls.ts";
-import {
-  applyCameraMirrorPreference,
-  cancelPendingCameraControlRestore,
-} from "../dialogs/camera-preferences.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { emitPageEvent } from "../core/page-events.ts";
+import { showCameraLost, showPreviewPlaceholder } from "../core/preview-placeholder.ts";
+import { currentSelectedCamera } from "../core/selection.ts";
+import { activeUiMode, state } from "../core/state.ts";
+import { setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import { reportRendererError, sleep } from "../core/utilities.ts";
 import { previewModeLabel } from "../preview/diagnostics.ts";
 import { resetPreviewMetrics } from "../preview/statistics.ts";
-import {
-  applyVendorBindingWarningIfAny,
-  currentSelectedCamera,
-  setCameraStatus,
-  setStreamingStatus,
-  showCameraLost,
-  showPreviewPlaceholder,
-} from "../preview/status-line.ts";
 import { replacePreviewCanvas } from "../preview/surface.ts";
 import { closePreviewPort } from "../preview/transport.ts";
+import { applyVendorBindingWarningIfAny } from "./binding-warning.ts";
+import { restoreCameraLook } from "./image-controls-dialog.ts";
+import { applyCameraMirrorPreference, cancelPendingCameraControlRestore } from "./preferences.ts";
 import { chosenFormat, isWifi, populateCameraSelect, rememberManualSelection, sizeKey } from "./selects.ts";
 
 /** Makes every answer that is still on its way stale, and shows that there is no picture now. */
@@ -93,7 +87,7 @@ async function openSelectedCamera() {
     return;
   }
   try {
-    await syncDinoControlsForSelectedCamera();
+    await emitPageEvent("cameraOpened");
   } catch (error) {
     const text = translate("cameraStatusDeviceFeaturesUnavailable");
     setCameraStatus(`${text}: ${mapFriendlyApiError(error)}`, "warning");
@@ -121,27 +115,4 @@ export async function stopCameraFromUi() {
   replacePreviewCanvas();
   showPreviewPlaceholder(translate("previewNoCamera"));
   await refreshVideoRecordingStatus();
-}
-
-async function syncDinoControlsForSelectedCamera() {
-  const isDino = currentSelectedCamera()?.type.toUpperCase() === CAMERA_TYPE_DINO;
-  dom.dinoControls.classList.toggle("hidden", !isDino);
-  dom.dinoMicrotouchToggle.disabled = !isDino;
-  dom.dinoLedToggleButton.disabled = true;
-  if (!isDino) return;
-  const led = unwrapResult(await OrbelleDesktopAPI.getDinoLedCapabilities());
-  dom.dinoLedToggleButton.disabled = led.supported !== true;
-  dom.dinoLedToggleButton.title = led.reason ?? "";
-  try {
-    const enabled = dom.dinoMicrotouchToggle.checked;
-    const answer = unwrapResult(await OrbelleDesktopAPI.setDinoMicrotouch({ enabled }));
-    dom.dinoMicrotouchToggle.title = answer.reason ?? "";
-    dom.dinoMicrotouchToggle.disabled = !answer.supported;
-    if (!answer.supported) return;
-    dom.dinoMicrotouchToggle.checked = answer.enabled;
-    if (!answer.enabled && answer.reason) setCameraStatus(answer.reason, "warning");
-  } catch (error) {
-    const text = translate("cameraStatusDinoControlErrorPrefix");
-    setCameraStatus(`${text}: ${mapFriendlyApiError(error)}`, "warning");
-  }
 }

@@ -1,10 +1,10 @@
 import type { CameraDescriptor, CameraFormat } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
-import { normalizeDevicePersistId, safeString } from "../app/utilities.ts";
 import { setCameraReady } from "../capture/capture-controls.ts";
-import { translate } from "../i18n/translate.ts";
-import { currentSelectedCamera } from "../preview/status-line.ts";
+import { dom } from "../core/dom.ts";
+import { currentSelectedCamera } from "../core/selection.ts";
+import { state } from "../core/state.ts";
+import { translate } from "../core/translate.ts";
+import { normalizeDevicePersistId, safeString } from "../core/utilities.ts";
 
 /** The camera that the user chose by hand keeps its place when the list changes. */
 let manuallySelectedCameraKey: string | null = null;

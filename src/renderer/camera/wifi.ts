@@ -1,8 +1,8 @@
 import type { CameraDescriptor, WifiDiscoveryEvent } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { unwrapResult } from "../app/errors.ts";
-import { state } from "../app/state.ts";
-import { currentSelectedCamera } from "../preview/status-line.ts";
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { currentSelectedCamera } from "../core/selection.ts";
+import { state } from "../core/state.ts";
 import { selectCurrentCamera } from "./opening.ts";
 import { isManuallySelected, isWifi, populateCameraSelect } from "./selects.ts";
 

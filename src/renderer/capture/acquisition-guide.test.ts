@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { CaptureMetadata, QualityAssessment } from "../../shared/contract/index.ts";
-import { type PageCapture, state } from "../app/state.ts";
+import { type PageCapture, state } from "../core/state.ts";
 import {
   acquisitionCoachClass,
   acquisitionCoachHasUsableCalibration,

@@ -1,10 +1,10 @@
 import type { FingerSector, FingerType } from "../../shared/constants.ts";
 import type { CaptureMetadata, QualityAssessment } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { FINGERS, type PageCapture, QUALITY_LABEL_KEYS, state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
+import { dom } from "../core/dom.ts";
+import { FINGERS, type PageCapture, QUALITY_LABEL_KEYS, state } from "../core/state.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import { safeString } from "../core/utilities.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
 import { remoteImageFinger, remoteImageSector, remoteSubmissionImages } from "./captured-media.ts";
 import { visibleSectors } from "./sectors.ts";
 

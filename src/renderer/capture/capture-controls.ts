@@ -1,9 +1,8 @@
-import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
-import { hasDirectUploadInFlight, syncTemporaryCaptureCloseState } from "../app/utilities.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
-import { currentSelectedCamera } from "../preview/status-line.ts";
-import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
+import { dom } from "../core/dom.ts";
+import { currentSelectedCamera, getSelectedCapture, getSelectedRemoteImage } from "../core/selection.ts";
+import { state } from "../core/state.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import { hasDirectUploadInFlight, syncTemporaryCaptureCloseState } from "../core/utilities.ts";
 import { photoDelay, videoRecordingStart } from "./countdown.ts";
 import { setAcquisitionOptionsMenuOpen } from "./options-menus.ts";
 import { currentReviewImageKey, reviewImagesInOrder } from "./review-order.ts";

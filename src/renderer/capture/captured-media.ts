@@ -1,7 +1,7 @@
 import type { FingerSector, FingerType } from "../../shared/constants.ts";
 import type { CaptureRecord, SubmissionImage } from "../../shared/contract/index.ts";
-import { type PageCapture, state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
+import { type PageCapture, state } from "../core/state.ts";
+import { safeString } from "../core/utilities.ts";
 
 export const captureIsVideo = (capture: PageCapture) => capture.mediaType === "video";
 

@@ -1,5 +1,5 @@
-import { state } from "../app/state.ts";
-import { sleep } from "../app/utilities.ts";
+import { state } from "../core/state.ts";
+import { sleep } from "../core/utilities.ts";
 
 /** Whole seconds before a photo or a recording, which the same button cancels. */
 export class Countdown {

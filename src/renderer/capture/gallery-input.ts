@@ -1,5 +1,5 @@
-import { dom } from "../app/dom.ts";
-import type { MediaFilter } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import type { MediaFilter } from "../core/state.ts";
 import { getCapturesForSelection, remoteImagesForSelection } from "./captured-media.ts";
 import { removeSelectedCapture } from "./removal.ts";
 import { captureReviewKey, currentReviewImageKey, remoteReviewKey } from "./review-order.ts";

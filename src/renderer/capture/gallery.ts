@@ -1,17 +1,17 @@
 import type { SubmissionImage } from "../../shared/contract/index.ts";
-import { thumbnailUrlFromPath } from "../app/addresses.ts";
-import { dom } from "../app/dom.ts";
-import { element } from "../app/element.ts";
-import { icon } from "../app/icon.ts";
-import { type MediaFilter, type PageCapture, state } from "../app/state.ts";
+import { thumbnailUrlFromPath } from "../core/addresses.ts";
+import { dom } from "../core/dom.ts";
+import { element } from "../core/element.ts";
+import { icon } from "../core/icon.ts";
+import { type MediaFilter, type PageCapture, state } from "../core/state.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
 import {
   isDirectUploadWorkflow,
   safeString,
   shortNumber,
   syncTemporaryCaptureCloseState,
-} from "../app/utilities.ts";
+} from "../core/utilities.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
 import { createCaptureVideoThumbnail, releaseVideoThumbnails } from "../viewer/video-thumbnails.ts";
 import {
   acquisitionCoachQualityNeedsRedo,
@@ -79,7 +79,7 @@ function appendCaptureCardDeleteButton(card: HTMLElement, fileName: string) {
 function makeCaptureCardKeyboardAccessible(card: HTMLElement, name: string) {
   card.tabIndex = 0;
   card.role = "button";
-  card.ariaPressed = String(card.classList.contains("selected"));
+  card.ariaPressed = String(card.dataset.key === currentReviewImageKey());
   // The name stands in the card: as an attribute it would have to repeat all that the card shows.
   for (const part of card.children) part.ariaHidden = "true";
   card.prepend(element("span", "visually-hidden", name));

@@ -1,4 +1,4 @@
-import { ALL_SECTORS, FINGERS, state } from "../app/state.ts";
+import { ALL_SECTORS, FINGERS, state } from "../core/state.ts";
 import { currentReviewImageKey, type ReviewImageItem, reviewImagesInOrder } from "./review-order.ts";
 import { autoAdvanceOrder, visibleSectors } from "./sectors.ts";
 import { refreshSelectors, renderPosition } from "./selectors.ts";

@@ -1,7 +1,8 @@
-import { dom } from "../app/dom.ts";
-import { unwrapResult } from "../app/errors.ts";
-import { state } from "../app/state.ts";
-import { setCameraStatus } from "../preview/status-line.ts";
+import type { AppSettings } from "../../shared/contract/index.ts";
+import { dom } from "../core/dom.ts";
+import { saveSettingsPatch } from "../core/settings.ts";
+import { state } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
 
 type MenuKind = "photo" | "video";
 
@@ -15,7 +16,10 @@ const menuElements = (kind: MenuKind) =>
     ? { menu: dom.captureOptionsMenu, button: dom.captureOptionsButton }
     : { menu: dom.videoRecordingOptionsMenu, button: dom.videoRecordingOptionsButton };
 
+const isMenuOpen: Record<MenuKind, boolean> = { photo: false, video: false };
+
 function showMenu(kind: MenuKind, open: boolean) {
+  isMenuOpen[kind] = open;
   const { menu, button } = menuElements(kind);
   menu.classList.toggle("hidden", !open);
   button.ariaExpanded = String(open);
@@ -30,7 +34,7 @@ export function setAcquisitionOptionsMenuOpen(kind: MenuKind, open: boolean) {
 }
 
 export function toggleAcquisitionOptionsMenu(kind: MenuKind) {
-  setAcquisitionOptionsMenuOpen(kind, menuElements(kind).menu.classList.contains("hidden"));
+  setAcquisitionOptionsMenuOpen(kind, !isMenuOpen[kind]);
 }
 
 export function closeAcquisitionOptionsMenus() {
@@ -77,7 +81,7 @@ export function applyAcquisitionSettings() {
     state.settings;
   dom.captureDelaySelect.value = String(captureDelaySeconds || 0);
   dom.videoRecordingDelaySelect.value = String(videoRecordingDelaySeconds || 0);
-  if (!dom.videoRecordingOptionsMenu.classList.contains("hidden")) return;
+  if (isMenuOpen.video) return;
   const parts = acquisitionDurationParts(videoRecordingDurationLimitSeconds, FALLBACK_DURATION_SECONDS);
   dom.videoDurationLimitInput.value = String(parts.value);
   dom.videoDurationLimitUnit.value = String(parts.unit);
@@ -85,9 +89,9 @@ export function applyAcquisitionSettings() {
 }
 
 /** A failure is told and stops nothing: the photo or video is taken all the same. */
-export async function saveAcquisitionSettings(patch: Parameters<typeof OrbelleDesktopAPI.updateSettings>[0]) {
+export async function saveAcquisitionSettings(patch: Partial<AppSettings>) {
   try {
-    state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings(patch));
+    await saveSettingsPatch(patch);
     applyAcquisitionSettings();
   } catch (error) {
     setCameraStatus((error as Error).message, "warning");

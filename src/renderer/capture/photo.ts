@@ -1,9 +1,9 @@
-import { dom } from "../app/dom.ts";
-import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { activeUiMode, type PageCapture, state } from "../app/state.ts";
-import { hasBlockingDialogOpen, safeString } from "../app/utilities.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
-import { failureStatus, setCameraStatus, setStreamingStatus } from "../preview/status-line.ts";
+import { dom } from "../core/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { activeUiMode, type PageCapture, state } from "../core/state.ts";
+import { failureStatus, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import { hasBlockingDialogOpen, safeString } from "../core/utilities.ts";
 import { hasActiveCameraForCapture, isViewing, updateCaptureButtonState } from "./capture-controls.ts";
 import { addCapture } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";

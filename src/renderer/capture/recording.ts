@@ -1,9 +1,9 @@
 import type { VideoRecordingStatus } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { state } from "../app/state.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
-import { setCameraStatus } from "../preview/status-line.ts";
+import { dom } from "../core/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { state } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
 import { updateVideoRecordingButtonState } from "./capture-controls.ts";
 import { videoRecordingStart } from "./countdown.ts";
 import {

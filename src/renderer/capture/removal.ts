@@ -1,11 +1,11 @@
 import type { SubmissionImage } from "../../shared/contract/index.ts";
-import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { type PageCapture, photoViewerState, state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { getSelectedCapture, getSelectedRemoteImage } from "../core/selection.ts";
+import { type PageCapture, photoViewerState, state } from "../core/state.ts";
+import { failureStatus, setCameraStatus } from "../core/status-line.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import { safeString } from "../core/utilities.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
-import { failureStatus, setCameraStatus } from "../preview/status-line.ts";
-import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
 import { captureIsVideo } from "./captured-media.ts";
 import { showReviewNeighborOrLive } from "./navigation.ts";
 import { activeCaptureSubmissionId, isApiBackedCaptureMode } from "./photo.ts";

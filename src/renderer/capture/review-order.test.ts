@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import type { AppSettings, SubmissionImage } from "../../shared/contract/index.ts";
 import { DEFAULT_SETTINGS } from "../../shared/default-settings.ts";
-import { type MediaFilter, type PageCapture, state } from "../app/state.ts";
+import { type MediaFilter, type PageCapture, state } from "../core/state.ts";
 import { captureCountForFinger, captureCountForSector, remoteImageSource } from "./captured-media.ts";
 import { reviewFallbackKeysAfterRemoval, reviewImagesInOrder } from "./review-order.ts";
 import { autoAdvanceOrder, visibleSectors } from "./sectors.ts";

@@ -1,7 +1,7 @@
 import type { FingerSector, FingerType } from "../../shared/constants.ts";
 import type { SubmissionImage } from "../../shared/contract/index.ts";
-import { ALL_SECTORS, FINGERS, type PageCapture, state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
+import { ALL_SECTORS, FINGERS, type PageCapture, state } from "../core/state.ts";
+import { safeString } from "../core/utilities.ts";
 import {
   filteredCaptures,
   filteredRemoteImages,

@@ -1,6 +1,6 @@
 import type { FingerSector } from "../../shared/constants.ts";
-import { ALL_SECTORS, state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
+import { ALL_SECTORS, state } from "../core/state.ts";
+import { safeString } from "../core/utilities.ts";
 import { remoteImageSector, remoteSubmissionImages } from "./captured-media.ts";
 
 const sectorCode = (value: unknown) => safeString(value).toUpperCase() as FingerSector;

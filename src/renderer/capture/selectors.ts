@@ -1,10 +1,10 @@
 import type { FingerSector, FingerType } from "../../shared/constants.ts";
-import { dom } from "../app/dom.ts";
-import { element } from "../app/element.ts";
-import { FINGER_LABEL_KEYS, FINGERS, type MediaFilter, SECTOR_LABEL_KEYS, state } from "../app/state.ts";
-import { translate } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { element } from "../core/element.ts";
+import { getSelectedCapture, getSelectedRemoteImage } from "../core/selection.ts";
+import { FINGER_LABEL_KEYS, FINGERS, type MediaFilter, SECTOR_LABEL_KEYS, state } from "../core/state.ts";
+import { translate } from "../core/translate.ts";
 import { renderQualityIndicator, updateQualityContext } from "../preview/quality-indicator.ts";
-import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
 import {
   acquisitionCoachClass,
   buildAcquisitionCoachSlots,

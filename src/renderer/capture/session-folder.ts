@@ -1,13 +1,13 @@
-import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
-import { isDirectUploadWorkflow, safeString } from "../app/utilities.ts";
-import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { state } from "../core/state.ts";
+import { isLocalRuntimeMode, translate } from "../core/translate.ts";
+import { isDirectUploadWorkflow, safeString } from "../core/utilities.ts";
 
 /** Captures that go straight into a submission or the local database have no session folder to act on. */
 export const hasSessionFolderActions = () => !isDirectUploadWorkflow() && !isLocalRuntimeMode();
 
-/** What is captured now would lie in a folder that the user is about to leave, and vanish from the list. */
-export const isSessionLoading = () => !dom.sessionLoadOverlay.classList.contains("hidden");
+/** Capturing is blocked meanwhile: the file would go into the previous session and vanish from the list. */
+export const isSessionLoading = () => state.sessionLoading;
 
 export function setSessionPath(path: string | null | undefined) {
   state.sessionPath = path || "";

@@ -1,11 +1,11 @@
 import type { SessionInfo, SessionLoadProgress } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { state } from "../app/state.ts";
-import { hasSessionStoredCaptures, isDirectUploadWorkflow, safeString } from "../app/utilities.ts";
+import { dom } from "../core/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { state } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import { hasSessionStoredCaptures, isDirectUploadWorkflow, safeString } from "../core/utilities.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
-import { setCameraStatus } from "../preview/status-line.ts";
 import { adoptCaptures } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
 import { refreshSelectors } from "./selectors.ts";
@@ -33,16 +33,18 @@ function showSessionLoadOverlay(progress: Partial<SessionLoadProgress> = {}) {
     // Without a value the bar runs, as nobody knows yet how long it takes.
     dom.sessionLoadProgress.removeAttribute("value");
   }
+  state.sessionLoading = true;
   dom.sessionLoadOverlay.classList.remove("hidden");
 }
 
 function hideSessionLoadOverlay() {
+  state.sessionLoading = false;
   dom.sessionLoadOverlay.classList.add("hidden");
   dom.sessionLoadProgress.value = 0;
 }
 
 /** The end of a small folder can come after its answer, which has hidden the overlay: it must not show it again. */
-export function handleSessionLoadProgress(progress: SessionLoadProgress) {
+function handleSessionLoadProgress(progress: SessionLoadProgress) {
   if (["completed", "error"].includes(progress.stage)) hideSessionLoadOverlay();
   else showSessionLoadOverlay(progress);
 }
@@ -128,4 +130,8 @@ export async function openCurrentSessionFolderFromUi() {
 export async function startNewSessionFromUi() {
   if (!(await mayReplaceSession("closeSessionButton", "closeSessionConfirm"))) return;
   showSession(unwrapResult(await OrbelleDesktopAPI.startNewSession()));
+}
+
+export function registerSessionLoadProgressEvents() {
+  OrbelleDesktopAPI.onSessionLoadProgress(handleSessionLoadProgress);
 }

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { SubmissionDetails } from "../../shared/contract/index.ts";
-import { state } from "../app/state.ts";
+import { state } from "../core/state.ts";
 import { capillaroscopyContextText } from "./submission-context.ts";
 
 const folder = (id: string, name: string, children: object[] = []) => ({ folder: { id, name }, children });

@@ -1,8 +1,8 @@
 import type { CloudFolderNode } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
-import { translate } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { state } from "../core/state.ts";
+import { translate } from "../core/translate.ts";
+import { safeString } from "../core/utilities.ts";
 
 function folderName(nodes: readonly CloudFolderNode[], folderId: string): string {
   for (const { folder, children } of nodes) {

@@ -1,7 +1,7 @@
 import type { SubmissionImage } from "../../shared/contract/index.ts";
-import { fileUrlFromPath } from "../app/addresses.ts";
-import { dom } from "../app/dom.ts";
-import { type PageCapture, state } from "../app/state.ts";
+import { fileUrlFromPath } from "../core/addresses.ts";
+import { dom } from "../core/dom.ts";
+import { type PageCapture, state } from "../core/state.ts";
 import { renderViewerMagnificationBadge, setMagnification } from "../preview/magnification-badge.ts";
 import { hideQualityIndicator, updateQualityContext } from "../preview/quality-indicator.ts";
 import { clearPhotoViewer, loadPhotoViewer, loadVideoViewer } from "../viewer/photo-viewer.ts";

@@ -1,9 +1,9 @@
-import { dom } from "../app/dom.ts";
-import { element } from "../app/element.ts";
-import { unwrapResult } from "../app/errors.ts";
-import { icon } from "../app/icon.ts";
+import { dom } from "../core/dom.ts";
+import { element } from "../core/element.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { icon } from "../core/icon.ts";
+import { isLocalRuntimeMode, translate } from "../core/translate.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
 import { openDialog } from "./messages.ts";
 
 interface LicenseEntry {
@@ -77,4 +77,9 @@ export async function showLicensesDialog() {
   const sections = await Promise.all(entries.map(createLicenseEntry));
   // Replaced, not appended: the dialog may have been closed and opened again while the files were read.
   dom.licensesList.replaceChildren(...sections.filter((section) => section !== null));
+}
+
+export function registerLicensesDialogEvents() {
+  dom.openLicensesButton.addEventListener("click", () => void showLicensesDialog());
+  dom.licensesCloseButton.addEventListener("click", () => dom.licensesDialog.close());
 }

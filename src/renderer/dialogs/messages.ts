@@ -1,6 +1,6 @@
-import { dom } from "../app/dom.ts";
-import { mapFriendlyApiError } from "../app/errors.ts";
-import { translate } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { mapFriendlyApiError } from "../core/errors.ts";
+import { translate } from "../core/translate.ts";
 
 /** Opens the dialog over everything else; one that is open already stays as it is. */
 export function openDialog(dialog: HTMLDialogElement) {
@@ -42,13 +42,8 @@ export function promptText(question: {
   });
 }
 
-export function showHelpDialog() {
-  openDialog(dom.helpDialog);
-}
-
 export function registerMessageDialogEvents() {
   dom.errorDialogOkButton.addEventListener("click", () => dom.errorDialog.close());
-  dom.helpCloseButton.addEventListener("click", () => dom.helpDialog.close());
   dom.textPromptConfirmButton.addEventListener("click", () => dom.textPromptDialog.close("ok"));
   dom.textPromptCancelButton.addEventListener("click", () => dom.textPromptDialog.close("cancel"));
   dom.textPromptInput.addEventListener("keydown", (event) => {

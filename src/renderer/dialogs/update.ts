@@ -1,8 +1,8 @@
 import type { PendingUpdate } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { element } from "../app/element.ts";
-import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { element } from "../core/element.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
 import { openDialog } from "./messages.ts";
 
 /** The update shown last; it stays after the dialog closes. */

@@ -1,7 +1,7 @@
 // Reports on the live picture for the main process's log. Only a row of failures has an effect there: the camera
 // is asked for pixels that every machine can draw.
 import type { CameraRendererDiagnostic, PreviewPixelFormat } from "../../shared/contract/index.ts";
-import { state } from "../app/state.ts";
+import { state } from "../core/state.ts";
 
 type Details = NonNullable<CameraRendererDiagnostic["details"]>;
 type Severity = CameraRendererDiagnostic["severity"];

@@ -1,7 +1,8 @@
 // Draws each live frame by the fastest way that this machine and the frame's format allow.
 import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import { hidePreviewPlaceholder } from "../core/preview-placeholder.ts";
+import { state } from "../core/state.ts";
 import { convertFrame } from "./color-conversion.ts";
 import {
   errorText,
@@ -16,7 +17,6 @@ import {
 } from "./frame-validation.ts";
 import { backendName } from "./programs.ts";
 import { clearPreviewPhysicalScaleLegend, renderPreviewPhysicalScaleLegend } from "./scale-overlay.ts";
-import { hidePreviewPlaceholder } from "./status-line.ts";
 import { ensure2dContext, ensureCanvasSize, surface } from "./surface.ts";
 import { ensureWebGL, type PreviewGlState, renderFrameWithWebGl, renderRgbaWithWebGl } from "./webgl.ts";
 

@@ -1,9 +1,9 @@
 import type { MagnificationPayload } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { type PageCapture, state } from "../app/state.ts";
-import { shortNumber } from "../app/utilities.ts";
-import { translate } from "../i18n/translate.ts";
-import { getSelectedCapture, getSelectedRemoteImage } from "../viewer/selection.ts";
+import { dom } from "../core/dom.ts";
+import { getSelectedCapture, getSelectedRemoteImage } from "../core/selection.ts";
+import { type PageCapture, state } from "../core/state.ts";
+import { translate } from "../core/translate.ts";
+import { shortNumber } from "../core/utilities.ts";
 import { renderQualityIndicator } from "./quality-indicator.ts";
 import { renderPreviewPhysicalScaleLegend } from "./scale-overlay.ts";
 

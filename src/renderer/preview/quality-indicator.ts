@@ -1,8 +1,8 @@
 import type { QualityAssessment } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { QUALITY_LABEL_KEYS, state } from "../app/state.ts";
-import { shortNumber } from "../app/utilities.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { QUALITY_LABEL_KEYS, state } from "../core/state.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import { shortNumber } from "../core/utilities.ts";
 
 type Tone = "good" | "warn" | "bad";
 

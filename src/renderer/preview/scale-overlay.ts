@@ -1,12 +1,12 @@
 // The scale bar over the live picture, on a canvas of its own that is drawn anew only when something changed.
-import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import { currentSelectedCamera } from "../core/selection.ts";
+import { state } from "../core/state.ts";
 import {
   drawPhysicalScaleLegend,
   physicalScaleLegendBackingSize,
   shouldShowPhysicalScaleLegend,
 } from "./scale-bar.ts";
-import { currentSelectedCamera } from "./status-line.ts";
 
 /** What the bar on the screen was drawn for; null while there is none. */
 let shown: { width: number; height: number; millimeters: number } | null = null;

@@ -1,6 +1,6 @@
 import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { noPreviewMetrics, state } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import { noPreviewMetrics, state } from "../core/state.ts";
 import { previewModeLabel } from "./diagnostics.ts";
 
 const WINDOW_MS = 1000;

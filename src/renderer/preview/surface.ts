@@ -1,4 +1,4 @@
-import { dom } from "../app/dom.ts";
+import { dom } from "../core/dom.ts";
 import type { PreviewGlState } from "./webgl.ts";
 
 /** What the live picture's canvas is drawn with. The next frame makes anew whatever is dropped here. */

@@ -1,11 +1,11 @@
 import { PREVIEW_PORT_CHANNEL } from "../../shared/contract/channels.ts";
 import type { PreviewFrameAck, PreviewFrameMessage } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { activeUiMode, state } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import { activeUiMode, state } from "../core/state.ts";
+import { setStreamingStatus } from "../core/status-line.ts";
 import { reportCameraRendererDiagnostic } from "./diagnostics.ts";
 import { drawFrame } from "./drawing.ts";
 import { recordPreviewFrame } from "./statistics.ts";
-import { setStreamingStatus } from "./status-line.ts";
 
 const PREVIEW_PORT_RECONNECT_DELAY_MS = 250;
 

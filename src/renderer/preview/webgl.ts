@@ -1,7 +1,7 @@
 // Draws the live picture on the GPU: the frame's own planes go up as textures, and a program for each pixel format
 // turns them into colours.
 import type { PreviewPixelFormat } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
+import { dom } from "../core/dom.ts";
 import { errorText, reportCameraRendererDiagnostic } from "./diagnostics.ts";
 import type { PreviewPlane, ValidatedPreviewFrame } from "./frame-validation.ts";
 import { backendName, createPrograms, type Gl, type PreviewProgram } from "./programs.ts";

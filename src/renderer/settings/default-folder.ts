@@ -1,8 +1,8 @@
-import { dom } from "../app/dom.ts";
-import { unwrapResult } from "../app/errors.ts";
-import { state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
-import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { state } from "../core/state.ts";
+import { isLocalRuntimeMode, translate } from "../core/translate.ts";
+import { safeString } from "../core/utilities.ts";
 
 /** The folder chosen in the open dialog, null for the program's own; stored only by Save. */
 export let defaultSessionFolderDraft: string | null = null;

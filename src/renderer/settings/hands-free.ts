@@ -1,10 +1,10 @@
-import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
+import { dom } from "../core/dom.ts";
+import { isGScope } from "../core/selection.ts";
+import { state } from "../core/state.ts";
+import { translate } from "../core/translate.ts";
+import { safeString } from "../core/utilities.ts";
 import { showErrorDialog } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { translate } from "../i18n/translate.ts";
-import { isGScope } from "../preview/status-line.ts";
 
 const ACTION_LABEL_KEYS = {
   capture: "handsFreeActionCapture",

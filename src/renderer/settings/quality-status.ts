@@ -1,7 +1,9 @@
 import type { QualityStatus } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { state } from "../core/state.ts";
+import { clearWarning, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
 
 export function localizedQualityStatusReason(status: QualityStatus): string {
   const reason = status.reason || translate("qualityUnknown");
@@ -45,5 +47,18 @@ export async function refreshQualitySettingsStatus(): Promise<QualityStatus | nu
       reason: mapFriendlyApiError(error),
     });
     return null;
+  }
+}
+
+export function handleQualityStatus(status: QualityStatus) {
+  if (!status) return;
+  if (dom.settingsDialog.open) renderQualitySettingsStatus(status);
+  const wanted = status.requested || Boolean(status.failureCode);
+  if (status.active || !wanted) {
+    if (state.cameraReady && clearWarning("lastQualityStatusWarning"))
+      setStreamingStatus(state.lastStreamingStatus);
+  } else if (!status.initializing) {
+    state.lastQualityStatusWarning = qualityUnavailableText(localizedQualityStatusReason(status));
+    setCameraStatus(state.lastQualityStatusWarning, "warning");
   }
 }

@@ -6,10 +6,10 @@ import {
   recordingFrameRate,
   targetBitrate,
 } from "../../shared/video-recording-quality.ts";
-import { dom } from "../app/dom.ts";
-import { unwrapResult } from "../app/errors.ts";
-import { state } from "../app/state.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { state } from "../core/state.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
 
 const REFERENCE_MODE = { width: 1920, height: 1080, frameRate: 30 };
 

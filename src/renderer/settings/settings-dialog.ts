@@ -1,12 +1,13 @@
 import type { AppSettings, LanguageCode, ProxyMode, ProxySaveRequest } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { relabelPage } from "../app/language.ts";
-import { ALL_SECTORS, state } from "../app/state.ts";
-import { runUiAction } from "../app/utilities.ts";
 import { configuredVisibleSectors } from "../capture/sectors.ts";
+import { dom } from "../core/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { emitPageEvent } from "../core/page-events.ts";
+import { saveSettingsPatch } from "../core/settings.ts";
+import { ALL_SECTORS, state } from "../core/state.ts";
+import { translate } from "../core/translate.ts";
+import { runUiAction } from "../core/utilities.ts";
 import { openDialog, showErrorDialog } from "../dialogs/messages.ts";
-import { translate } from "../i18n/translate.ts";
 import { defaultSessionFolderDraft, fillDefaultSessionFolderSetting } from "./default-folder.ts";
 import {
   handsFreeShortcutsFromDialog,
@@ -180,11 +181,11 @@ async function saveSettingsFromDialog(): Promise<boolean> {
     defaultSessionFolder: defaultSessionFolderDraft,
   };
   for (const [id, key] of checkboxes) patch[key] = dom[id].checked;
-  state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings(patch));
+  await saveSettingsPatch(patch);
   dom.autoAdvanceToggle.checked = state.settings.autoAdvancePhotos;
 
   const quality = await refreshQualitySettingsStatus();
-  relabelPage();
+  await emitPageEvent("settingsSaved");
   showSettingsSavedToast();
   if (state.settings.qualityAssessmentEnabled && quality && !quality.active && !quality.initializing) {
     // The dialog stays open, and shows what was stored in the language that holds now.

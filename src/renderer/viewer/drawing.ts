@@ -1,5 +1,6 @@
-import { dom } from "../app/dom.ts";
-import { photoViewerState, type ViewerMeasurement } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import { getSelectedCapture, selectedCaptureMillimeters } from "../core/selection.ts";
+import { photoViewerState, type ViewerMeasurement } from "../core/state.ts";
 import { drawPhysicalScaleLegend, shouldShowPhysicalScaleLegend } from "../preview/scale-bar.ts";
 import {
   MEASUREMENT_COLORS,
@@ -7,7 +8,6 @@ import {
   measurementDistanceText,
   measurementLineWidth,
 } from "./measurements.ts";
-import { getSelectedCapture, selectedCaptureMillimeters } from "./selection.ts";
 import { updatePhotoViewerCursor, updatePhotoViewerToolbar } from "./toolbar.ts";
 import { clampNumber, currentPhotoViewerScale, fitPhotoViewerToImage } from "./transform.ts";
 

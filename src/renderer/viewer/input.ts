@@ -1,7 +1,7 @@
-import { dom } from "../app/dom.ts";
-import { photoViewerState, type ViewerMeasurement } from "../app/state.ts";
-import { isInsideControl } from "../app/utilities.ts";
-import { navigateReviewImages } from "../capture/navigation.ts";
+import { dom } from "../core/dom.ts";
+import { selectedCaptureHasCalibration } from "../core/selection.ts";
+import { photoViewerState, type ViewerMeasurement } from "../core/state.ts";
+import { isInsideControl } from "../core/utilities.ts";
 import { refreshPhotoViewer, resizePhotoViewerCanvas, setPhotoViewerDirty } from "./drawing.ts";
 import {
   changeContextMeasurementType,
@@ -13,7 +13,6 @@ import {
   toggleMeasurementVisibility,
 } from "./measurement-editing.ts";
 import { chosenMeasurementType, findMeasurementHit, measurementDistancePixels } from "./measurements.ts";
-import { selectedCaptureHasCalibration } from "./selection.ts";
 import { pointInCurrentImage, updatePhotoViewerCursor } from "./toolbar.ts";
 import {
   clampNumber,
@@ -186,8 +185,6 @@ export function registerPhotoViewerEvents() {
   canvas.addEventListener("pointerup", handlePhotoViewerPointerUp);
   canvas.addEventListener("pointercancel", handlePhotoViewerPointerUp);
   canvas.addEventListener("contextmenu", handlePhotoViewerContextMenu);
-  dom.previousReviewImageButton.addEventListener("click", () => navigateReviewImages(-1));
-  dom.nextReviewImageButton.addEventListener("click", () => navigateReviewImages(1));
   dom.measurementModeButton.addEventListener("click", toggleMeasurementMode);
   dom.measurementVisibilityButton.addEventListener("click", toggleMeasurementVisibility);
   dom.photoViewerZoomInButton.addEventListener("click", () => zoomPhotoViewer(ZOOM_STEP));

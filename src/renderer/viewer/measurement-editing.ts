@@ -1,13 +1,13 @@
 import type { SaveMeasurementsRequest } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { mapFriendlyApiError, unwrapResult } from "../app/errors.ts";
-import { photoViewerState, state, type ViewerMeasurement } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
-import { translate } from "../i18n/translate.ts";
-import { failureStatus, setCameraStatus } from "../preview/status-line.ts";
+import { dom } from "../core/dom.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { getSelectedCapture, selectedCaptureHasCalibration } from "../core/selection.ts";
+import { photoViewerState, state, type ViewerMeasurement } from "../core/state.ts";
+import { failureStatus, setCameraStatus } from "../core/status-line.ts";
+import { translate } from "../core/translate.ts";
+import { safeString } from "../core/utilities.ts";
 import { refreshPhotoViewer } from "./drawing.ts";
 import { compactViewerMeasurementsForSave, DEFAULT_MEASUREMENT_TYPE } from "./measurements.ts";
-import { getSelectedCapture, selectedCaptureHasCalibration } from "./selection.ts";
 import { clampNumber } from "./transform.ts";
 
 const failure = failureStatus();

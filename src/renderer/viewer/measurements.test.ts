@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
-import { dom } from "../app/dom.ts";
-import { type PageCapture, photoViewerState, state } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import { type PageCapture, photoViewerState, state } from "../core/state.ts";
 import {
   compactViewerMeasurementsForSave,
   findMeasurementHit,

@@ -1,9 +1,9 @@
 import type { CaptureMeasurement } from "../../shared/contract/index.ts";
 import { normalizeMeasurements } from "../../shared/measurement-list.ts";
-import { dom } from "../app/dom.ts";
-import { photoViewerState, type ViewerMeasurement } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
-import { getSelectedCapture, selectedCaptureMillimeters } from "./selection.ts";
+import { dom } from "../core/dom.ts";
+import { getSelectedCapture, selectedCaptureMillimeters } from "../core/selection.ts";
+import { photoViewerState, type ViewerMeasurement } from "../core/state.ts";
+import { safeString } from "../core/utilities.ts";
 import { clampNumber, currentPhotoViewerScale, type Point } from "./transform.ts";
 
 export const DEFAULT_MEASUREMENT_TYPE = "CAPILLARY_WIDTH";

@@ -1,6 +1,6 @@
-import { dom } from "../app/dom.ts";
-import { type PageCapture, photoViewerState } from "../app/state.ts";
-import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { type PageCapture, photoViewerState } from "../core/state.ts";
+import { isLocalRuntimeMode, translate } from "../core/translate.ts";
 import { renderViewerMagnificationBadge } from "../preview/magnification-badge.ts";
 import { refreshPhotoViewer, resizePhotoViewerCanvas } from "./drawing.ts";
 import { hideMeasurementContextMenu } from "./measurement-editing.ts";

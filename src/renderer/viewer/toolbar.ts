@@ -1,9 +1,9 @@
-import { dom } from "../app/dom.ts";
-import { photoViewerState } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import { getSelectedCapture, selectedCaptureHasCalibration } from "../core/selection.ts";
+import { photoViewerState } from "../core/state.ts";
+import { isLocalRuntimeMode, translate } from "../core/translate.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { isLocalRuntimeMode, translate } from "../i18n/translate.ts";
 import { findMeasurementHit } from "./measurements.ts";
-import { getSelectedCapture, selectedCaptureHasCalibration } from "./selection.ts";
 import type { Point } from "./transform.ts";
 
 /** Names the text as well, so that a change of the language finds the right one. */

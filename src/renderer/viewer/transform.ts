@@ -1,5 +1,5 @@
-import { dom } from "../app/dom.ts";
-import { photoViewerState } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import { photoViewerState } from "../core/state.ts";
 
 const MAX_ZOOM = 10;
 /** A zoomed photo's edges can be pulled this far into the free part of the canvas, so that lines can start on them. */

@@ -1,7 +1,7 @@
-import { fileUrlFromPath } from "../app/addresses.ts";
-import { icon } from "../app/icon.ts";
-import { type PageCapture, state } from "../app/state.ts";
-import { translate } from "../i18n/translate.ts";
+import { fileUrlFromPath } from "../core/addresses.ts";
+import { icon } from "../core/icon.ts";
+import { type PageCapture, state } from "../core/state.ts";
+import { translate } from "../core/translate.ts";
 import { decodeVideoThumbnail } from "./video-frame.ts";
 
 const MAX_CACHED = 128;

@@ -1,4 +1,4 @@
-import { translate } from "../i18n/translate.ts";
+import { translate } from "./translate.ts";
 
 // Reserved names: no build of this program may ask a host that someone else could own.
 const HOME_PAGE = "https://www.orbelle.example/";

@@ -1,6 +1,6 @@
 import type { IpcResult } from "../../shared/contract/index.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { translate, translateWithParams } from "../i18n/translate.ts";
+import { translate, translateWithParams } from "./translate.ts";
 
 /** The data of an answer; a failed one becomes an error again, with the fields that came with it. */
 export function unwrapResult<T>(envelope: IpcResult<T> | null | undefined): T {

@@ -169,6 +169,7 @@ export const state = {
   selectedSector: "A" as FingerSector,
   captureMediaFilter: "all" as MediaFilter,
   sessionPath: "",
+  sessionLoading: false,
   captures: [] as PageCapture[],
   selectedCaptureId: null as string | null,
   selectedRemoteImageId: null as string | null,

@@ -1,11 +1,13 @@
 import { CDS_CONTROL_FLAG_MANUAL } from "../../shared/constants.ts";
 import type { CameraScope, ImageMirroring, VideoProcAmpResult } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { unwrapResult } from "../app/errors.ts";
-import { state } from "../app/state.ts";
-import { normalizeDevicePersistId } from "../app/utilities.ts";
-import { translate } from "../i18n/translate.ts";
-import { currentSelectedCamera, setCameraStatus } from "../preview/status-line.ts";
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { currentSelectedCamera } from "../core/selection.ts";
+import { saveSettingsPatch } from "../core/settings.ts";
+import { state } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
+import { translate } from "../core/translate.ts";
+import { normalizeDevicePersistId } from "../core/utilities.ts";
 
 /** Some cameras forget what they are told while they start: they are told again after this time. */
 const SECOND_APPLICATION_MS = 1000;
@@ -54,7 +56,7 @@ function saveDeviceEntry<Entry>(
     const { [deviceKey]: stored, ...others } = state.settings[key] as Record<string, Entry>;
     const entry = edit(stored);
     const map = entry ? { ...others, [deviceKey]: entry } : others;
-    state.settings = unwrapResult(await OrbelleDesktopAPI.updateSettings({ [key]: map }));
+    await saveSettingsPatch({ [key]: map });
   });
   saves = save.catch(() => undefined);
   return save;

@@ -1,9 +1,8 @@
-import { dom } from "../app/dom.ts";
-import { state } from "../app/state.ts";
-import { hasDirectUploadInFlight, isDirectUploadWorkflow } from "../app/utilities.ts";
-import { setMagnification } from "../preview/magnification-badge.ts";
-import type { TextKey, TextTable } from "./tables.ts";
-import { activeTranslations, isTranslatedVariant, localModeText, translate } from "./translate.ts";
+import type { TextKey, TextTable } from "../i18n/tables.ts";
+import { dom } from "./dom.ts";
+import { state } from "./state.ts";
+import { localModeText, translate } from "./translate.ts";
+import { hasDirectUploadInFlight, isDirectUploadWorkflow } from "./utilities.ts";
 
 const ATTRIBUTES: readonly (readonly [string, (element: Element, text: string) => void])[] = [
   ["data-i18n", (element, text) => (element.textContent = text)],
@@ -46,33 +45,4 @@ export function applyRuntimeModeLabels() {
   dom.modeCaptureTab.textContent = translate(
     state.activeCaptureSubmission?.id ? "modeCaptureEditing" : "modeCapture",
   );
-}
-
-/** Status lines hold an idle text, which follows the language, or a live message, which stays as it was written. */
-const IDLE_TEXTS = {
-  cameraStatus: "cameraStatusIdle",
-  previewStats: "previewWaitingFrames",
-  calibrationStatus: "calibrationStatusNoImageLoaded",
-  uploadStatus: "uploadIdle",
-} as const satisfies Record<string, TextKey>;
-
-/** Puts the whole page into the active language. */
-export function applyLanguageTexts() {
-  const lines = Object.entries(IDLE_TEXTS) as [keyof typeof IDLE_TEXTS, TextKey][];
-  // Noted first: the pass over the attributes writes the idle texts.
-  const shown = lines.map(([id]) => dom[id].textContent ?? "");
-
-  document.documentElement.lang = state.settings.language || "en";
-  applyI18nAttributes(activeTranslations());
-  applyLocalModeTerminologyTexts();
-  document.title = translate("title");
-  if (dom.subtitle) dom.subtitle.textContent = `${translate("subtitle")} ${state.appVersion.trim() || "dev"}`;
-  applyRuntimeModeLabels();
-  lines.forEach(([id, key], index) => {
-    const text = shown[index]!;
-    const idle = text.trim() === "" || isTranslatedVariant(text, key);
-    dom[id].textContent = idle ? localModeText(key) : text;
-  });
-  setMagnification(state.magnification);
-  dom.includeWifiCamerasToggle.checked = state.settings.includeWifiCameras === true;
 }

@@ -1,12 +1,13 @@
 import { CDS_CONTROL_FLAG_AUTO, CDS_CONTROL_FLAG_MANUAL } from "../../shared/constants.ts";
 import type { CameraScope, VideoProcAmpControl } from "../../shared/contract/index.ts";
-import { dom } from "../app/dom.ts";
-import { unwrapResult } from "../app/errors.ts";
-import { icon } from "../app/icon.ts";
-import { state } from "../app/state.ts";
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { icon } from "../core/icon.ts";
+import { state } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
+import { translate } from "../core/translate.ts";
+import { openDialog } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { translate } from "../i18n/translate.ts";
-import { setCameraStatus } from "../preview/status-line.ts";
 import {
   applyPersistedCameraControls,
   cameraControlContext,
@@ -17,8 +18,7 @@ import {
   persistCameraMirroring,
   requireCameraControlApplied,
   selectedCameraDeviceId,
-} from "./camera-preferences.ts";
-import { openDialog } from "./messages.ts";
+} from "./preferences.ts";
 
 /** By the property numbers of DirectShow's VideoProcAmp. */
 const CAMERA_CONTROL_NAMES: readonly TextKey[] = [

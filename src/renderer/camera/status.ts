@@ -2,31 +2,19 @@ import type {
   CameraStatusEvent,
   HardwareTriggerEvent,
   MagnificationPayload,
-  QualityStatus,
-  SettingsChangedEvent,
 } from "../../shared/contract/index.ts";
 import { setCameraReady } from "../capture/capture-controls.ts";
-import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { doHardwareCapture } from "../capture/photo.ts";
-import { cancelPendingCameraControlRestore } from "../dialogs/camera-preferences.ts";
-import { translate, translateSent } from "../i18n/translate.ts";
+import { dom } from "../core/dom.ts";
+import { mapFriendlyApiError } from "../core/errors.ts";
+import { emitPageEvent } from "../core/page-events.ts";
+import { showCameraLost, showPreviewPlaceholder } from "../core/preview-placeholder.ts";
+import { state } from "../core/state.ts";
+import { clearWarning, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
+import { translate, translateSent } from "../core/translate.ts";
 import { setMagnification } from "../preview/magnification-badge.ts";
-import {
-  applyVendorBindingWarningIfAny,
-  setCameraStatus,
-  setStreamingStatus,
-  showCameraLost,
-  showPreviewPlaceholder,
-} from "../preview/status-line.ts";
-import {
-  localizedQualityStatusReason,
-  qualityUnavailableText,
-  renderQualitySettingsStatus,
-} from "../settings/quality-status.ts";
-import { dom } from "./dom.ts";
-import { mapFriendlyApiError } from "./errors.ts";
-import { relabelPage } from "./language.ts";
-import { state } from "./state.ts";
+import { applyVendorBindingWarningIfAny } from "./binding-warning.ts";
+import { cancelPendingCameraControlRestore } from "./preferences.ts";
 
 const isOtherCamera = (cameraKey: string | null | undefined) =>
   Boolean(cameraKey) && cameraKey !== state.selectedCameraKey;
@@ -34,15 +22,6 @@ const isOtherCamera = (cameraKey: string | null | undefined) =>
 function cameraEventText({ messageKey, message }: CameraStatusEvent): string {
   if (messageKey) return translateSent(messageKey, message);
   return message ? mapFriendlyApiError(message) : "";
-}
-
-function showDinoDegradedOverlay() {
-  dom.dinoDegradedOverlay.classList.remove("hidden");
-  dom.dinoDegradedRestartButton.focus();
-}
-
-export function hideDinoDegradedOverlay() {
-  dom.dinoDegradedOverlay.classList.add("hidden");
 }
 
 function cameraLost() {
@@ -57,13 +36,6 @@ function showFatal(event: CameraStatusEvent, sessionId: number) {
   setCameraStatus(text, "error");
 }
 
-/** The warning that this code wrote is over: back to the streaming text, unless another message came meanwhile. */
-function clearWarning(warning: "lastMagnificationWarning" | "lastQualityStatusWarning"): boolean {
-  if (!state[warning] || dom.cameraStatus.textContent !== state[warning]) return false;
-  state[warning] = null;
-  return true;
-}
-
 export function handleCameraStatus(event: CameraStatusEvent) {
   if (!event || isOtherCamera(event.cameraKey) || event.sessionId < state.cameraSessionId) return;
   state.cameraSessionId = event.sessionId;
@@ -72,8 +44,6 @@ export function handleCameraStatus(event: CameraStatusEvent) {
     case "connecting": {
       state.cameraFatalSessionId = 0;
       state.lastVendorBindingWarning = null;
-      state.dinoDegradedShownSessionId = -1;
-      hideDinoDegradedOverlay();
       setCameraReady(false);
       // The scale of the camera before says nothing about this one's pictures.
       setMagnification(null);
@@ -84,16 +54,11 @@ export function handleCameraStatus(event: CameraStatusEvent) {
     }
     case "ready":
       state.cameraFatalSessionId = 0;
-      if (state.dinoDegradedShownSessionId !== event.sessionId) hideDinoDegradedOverlay();
       setCameraReady(true);
       if (!applyVendorBindingWarningIfAny()) setStreamingStatus(state.lastStreamingStatus || text);
       break;
     case "warning":
       state.lastVendorBindingWarning = text || null;
-      if (event.messageKey === "dinoWarningIntegrationDegraded") {
-        state.dinoDegradedShownSessionId = event.sessionId;
-        showDinoDegradedOverlay();
-      }
       setCameraStatus(text, "warning");
       break;
     case "recovering":
@@ -112,6 +77,7 @@ export function handleCameraStatus(event: CameraStatusEvent) {
         setCameraStatus(stopped, "warning");
       }
   }
+  void emitPageEvent("cameraStatusChanged", event);
 }
 
 /** A fatal status comes a second time as an error. */
@@ -136,34 +102,9 @@ export function handleMagnification(payload: MagnificationPayload | null) {
   }
 }
 
-export function handleQualityStatus(status: QualityStatus) {
-  if (!status) return;
-  if (dom.settingsDialog.open) renderQualitySettingsStatus(status);
-  const wanted = status.requested || Boolean(status.failureCode);
-  if (status.active || !wanted) {
-    if (state.cameraReady && clearWarning("lastQualityStatusWarning"))
-      setStreamingStatus(state.lastStreamingStatus);
-  } else if (!status.initializing) {
-    state.lastQualityStatusWarning = qualityUnavailableText(localizedQualityStatusReason(status));
-    setCameraStatus(state.lastQualityStatusWarning, "warning");
-  }
-}
-
 /** A button on the microscope takes a photo. */
 export async function handleHardwareTrigger(event: HardwareTriggerEvent) {
   const isStale = event.sessionId && event.sessionId !== state.cameraSessionId;
   if (!state.cameraReady || isOtherCamera(event.cameraKey) || isStale) return;
   await doHardwareCapture();
-}
-
-export function handleSettingsChanged({ settings }: SettingsChangedEvent) {
-  if (!settings) return;
-  const previousLanguage = state.settings.language;
-  state.settings = settings;
-  dom.includeWifiCamerasToggle.checked = settings.includeWifiCameras === true;
-  dom.autoAdvanceToggle.checked = settings.autoAdvancePhotos;
-  applyAcquisitionSettings();
-  // An open dialog keeps the user's unsaved choice.
-  if (!dom.settingsDialog.open) dom.settingLanguage.value = settings.language;
-  if (settings.language !== previousLanguage) relabelPage();
 }

@@ -1,6 +1,6 @@
-import type { SubmissionImage } from "../../shared/contract/index.ts";
-import { type PageCapture, photoViewerState, state } from "../app/state.ts";
-import { safeString } from "../app/utilities.ts";
+import type { CameraDescriptor, SubmissionImage } from "../../shared/contract/index.ts";
+import { CAMERA_TYPE_GSCOPE, type PageCapture, photoViewerState, state } from "./state.ts";
+import { safeString } from "./utilities.ts";
 
 /** The capture shown in place of the live picture. */
 export function getSelectedCapture(): PageCapture | null {
@@ -27,3 +27,10 @@ export function getSelectedRemoteImage(): SubmissionImage | null {
   if (!id) return null;
   return state.activeCaptureSubmission?.images?.find((image) => safeString(image.imageId) === id) ?? null;
 }
+
+export function currentSelectedCamera() {
+  return state.cameras.find((camera) => camera.key === state.selectedCameraKey) ?? null;
+}
+
+export const isGScope = (camera: CameraDescriptor | null) =>
+  safeString(camera?.type).toUpperCase() === CAMERA_TYPE_GSCOPE;

@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from "vitest";
 import type { AppConfig } from "../../shared/contract/index.ts";
-import { state } from "../app/state.ts";
-import type { TextKey } from "./tables.ts";
+import type { TextKey } from "../i18n/tables.ts";
+import { state } from "./state.ts";
 import {
   isTranslatedVariant,
   localModeText,

@@ -1,5 +1,5 @@
-import { state } from "../app/state.ts";
-import { I18N, type TextKey, type TextTable } from "./tables.ts";
+import { I18N, type TextKey, type TextTable } from "../i18n/tables.ts";
+import { state } from "./state.ts";
 
 export function activeTranslations(): TextTable {
   return I18N[state.settings.language] ?? I18N.en;

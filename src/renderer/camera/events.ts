@@ -1,0 +1,59 @@
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { currentSelectedCamera, isGScope } from "../core/selection.ts";
+import { saveSettingsPatch } from "../core/settings.ts";
+import { state } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
+import { translate } from "../core/translate.ts";
+import { normalizeDevicePersistId } from "../core/utilities.ts";
+import { registerCameraControlsEvents } from "./image-controls-dialog.ts";
+import { refreshCameraList, setIncludeWifiCamerasFromUi } from "./list.ts";
+import { selectCurrentCamera } from "./opening.ts";
+import { populateResolutionSelect, storedResolution } from "./selects.ts";
+
+/** The only sizes for which a Smart G-Scope's pixels have a known size. */
+const GSCOPE_MEASURABLE_SIZES = ["1920x1080", "1280x720"];
+
+async function changeCamera() {
+  state.selectedCameraKey = dom.cameraSelect.value || null;
+  state.selectedResolution = storedResolution(currentSelectedCamera());
+  populateResolutionSelect();
+  await selectCurrentCamera({ userSelected: true });
+}
+
+async function storeResolution(deviceId: string, resolution: string | null) {
+  const { [normalizeDevicePersistId(deviceId)]: _, ...others } = state.settings.lastResolutionByCamera;
+  const lastResolutionByCamera = resolution
+    ? { ...others, [normalizeDevicePersistId(deviceId)]: resolution }
+    : others;
+  try {
+    await saveSettingsPatch({ lastResolutionByCamera });
+  } catch (error) {
+    setCameraStatus(`${translate("cameraSettingsSaveFailed")}: ${(error as Error).message}`, "warning");
+  }
+}
+
+async function changeResolution() {
+  const camera = currentSelectedCamera();
+  const resolution = dom.resolutionSelect.value || null;
+  if (isGScope(camera) && resolution && !GSCOPE_MEASURABLE_SIZES.includes(resolution)) {
+    const title = translate("gScopeUnsupportedResolutionTitle");
+    const message = translate("gScopeUnsupportedResolutionWarning");
+    if (!unwrapResult(await OrbelleDesktopAPI.showConfirmDialog({ title, message }))) {
+      dom.resolutionSelect.value = state.selectedResolution ?? "";
+      return;
+    }
+  }
+  state.selectedResolution = resolution;
+  if (camera?.deviceId) await storeResolution(camera.deviceId, resolution);
+  await selectCurrentCamera({ userSelected: true });
+}
+
+export function registerCameraEvents() {
+  dom.cameraSelect.addEventListener("change", () => void changeCamera());
+  dom.resolutionSelect.addEventListener("change", () => void changeResolution());
+  dom.includeWifiCamerasToggle.addEventListener("change", () => void setIncludeWifiCamerasFromUi());
+  dom.refreshCamerasButton.addEventListener("click", () => void refreshCameraList());
+  dom.placeholderRefreshButton.addEventListener("click", () => void refreshCameraList());
+  registerCameraControlsEvents();
+}

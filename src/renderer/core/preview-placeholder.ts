@@ -1,0 +1,64 @@
+// The placeholder that covers the preview while there is no live picture.
+import type { TextKey } from "../i18n/tables.ts";
+import { dom } from "./dom.ts";
+import { state } from "./state.ts";
+import { translate } from "./translate.ts";
+
+let placeholderState: "shown" | "camera-lost" | "hidden" = "shown";
+
+export const isPreviewPlaceholderShown = () => placeholderState !== "hidden";
+
+const placeholderTitle = () =>
+  dom.previewPlaceholder.querySelector<HTMLElement>(".preview-placeholder-title")!;
+
+const placeholderText = () => dom.previewPlaceholder.querySelector<HTMLElement>(".preview-placeholder-text")!;
+
+/** Whether the visible placeholder already shows this text. */
+export function previewPlaceholderShows(text: string): boolean {
+  const title = placeholderTitle().textContent;
+  const details = placeholderText().textContent;
+  return isPreviewPlaceholderShown() && [title, details, `${title}: ${details}`].includes(text);
+}
+
+/** Tags the element with the text's key, if it has one, so that a language change translates the text. */
+function writeFollowing(element: HTMLElement, text: string, keys: readonly TextKey[]) {
+  const key = keys.find((candidate) => translate(candidate) === text);
+  element.textContent = text;
+  if (key) element.dataset.i18n = key;
+  else delete element.dataset.i18n;
+  return key;
+}
+
+function fillPlaceholder(title: string, text: string, lost: boolean) {
+  const key = writeFollowing(placeholderText(), text, [
+    "previewNoCamera",
+    "previewWaitingCamera",
+    "cameraStatusDisconnected",
+    "cameraStatusFirstFrameTimeout",
+    "cameraStatusStopped",
+  ]);
+  writeFollowing(placeholderTitle(), title, ["cameraStatusNoCamerasDetected", "cameraStatusGenericError"]);
+  placeholderState = lost ? "camera-lost" : "shown";
+  dom.previewPlaceholder.ariaLive = lost ? "assertive" : "polite";
+  dom.previewPlaceholder.classList.remove("hidden");
+  dom.previewPlaceholder.classList.toggle("lost", lost);
+  dom.previewPlaceholder.classList.toggle("connecting", key === "previewWaitingCamera");
+}
+
+/** Covers the picture while there is none to show. */
+export function showPreviewPlaceholder(text: string) {
+  const noCameras = state.cameras.length === 0 && text === translate("previewNoCamera");
+  fillPlaceholder(noCameras ? translate("cameraStatusNoCamerasDetected") : "", text, false);
+}
+
+/** Covers the last picture of a camera that is gone, so that nobody takes it for live, and says what happened. */
+export function showCameraLost(text: string) {
+  fillPlaceholder(translate("cameraStatusGenericError"), text, true);
+}
+
+/** Called for every drawn frame. A frame that arrives after its camera was lost does not hide the placeholder. */
+export function hidePreviewPlaceholder() {
+  if (placeholderState !== "shown") return;
+  placeholderState = "hidden";
+  dom.previewPlaceholder.classList.add("hidden");
+}

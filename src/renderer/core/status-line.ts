@@ -1,0 +1,76 @@
+import { dom } from "./dom.ts";
+import { isPreviewPlaceholderShown, previewPlaceholderShows } from "./preview-placeholder.ts";
+import { state } from "./state.ts";
+import { translate } from "./translate.ts";
+
+export type Tone = "normal" | "warning" | "error";
+
+const TONE_COLORS: Readonly<Record<Tone, string>> = { normal: "", warning: "#b45309", error: "var(--bad)" };
+/** How long a notice stays over the picture; an error stays until the next message. */
+const NOTICE_MS: Readonly<Record<Tone, number>> = {
+  normal: 4000,
+  warning: 8000,
+  error: Number.POSITIVE_INFINITY,
+};
+
+let noticeTimer: ReturnType<typeof setTimeout> | undefined;
+
+function showCameraNotice(text: string, tone: Tone) {
+  clearTimeout(noticeTimer);
+  dom.cameraNotice.className = `over notice ${tone}`;
+  dom.cameraNotice.classList.toggle("hidden", !text);
+  dom.cameraNotice.classList.toggle("said-by-placeholder", previewPlaceholderShows(text));
+  dom.cameraNotice.querySelector(".label")!.textContent = text;
+  if (Number.isFinite(NOTICE_MS[tone]))
+    noticeTimer = setTimeout(() => endCameraNotice(tone), NOTICE_MS[tone]);
+}
+
+/** A warning times out over a live picture. Without a picture the warning may be the explanation, so it stays. */
+function endCameraNotice(tone: Tone) {
+  if (tone === "warning" && isPreviewPlaceholderShown()) dom.cameraNotice.classList.add("lasting");
+  else hideCameraNotice();
+}
+
+export function hideCameraNotice() {
+  clearTimeout(noticeTimer);
+  dom.cameraNotice.classList.add("hidden");
+}
+
+/** Says something about the camera or a capture. Other code reads the line's text back to see what it may replace. */
+export function setCameraStatus(text: string, tone: Tone = "normal") {
+  dom.cameraStatus.textContent = text;
+  dom.cameraStatus.style.color = TONE_COLORS[tone];
+  // The picture itself shows that it streams.
+  if (text === state.lastStreamingStatus) hideCameraNotice();
+  else showCameraNotice(text, tone);
+}
+
+/** Sets the idle text, which the status line shows again when a warning clears. */
+export function setStreamingStatus(text: string) {
+  state.lastStreamingStatus = text || translate("cameraStatusStreaming");
+  setCameraStatus(state.lastStreamingStatus);
+}
+
+/** Error status of one kind of action, cleared by the next success of that action. */
+export function failureStatus() {
+  let shown = "";
+  return {
+    show(text: string) {
+      shown = text;
+      setCameraStatus(text, "error");
+    },
+    /** The action went well this time. */
+    end() {
+      if (shown && dom.cameraStatus.textContent === shown)
+        setCameraStatus(state.cameraReady ? state.lastStreamingStatus : "");
+      shown = "";
+    },
+  };
+}
+
+/** Forgets the warning if the status line still shows it; true when the caller should restore the streaming text. */
+export function clearWarning(warning: "lastMagnificationWarning" | "lastQualityStatusWarning"): boolean {
+  if (!state[warning] || dom.cameraStatus.textContent !== state[warning]) return false;
+  state[warning] = null;
+  return true;
+}

@@ -1,0 +1,33 @@
+import { dom } from "../core/dom.ts";
+import { openSupportMail } from "../core/outside-links.ts";
+import { chooseDefaultSessionFolderFromUi, restoreDefaultSessionFolderFromUi } from "./default-folder.ts";
+import { exportDiagnostics } from "./diagnostics-export.ts";
+import { stopHandsFreeShortcutRecording } from "./hands-free.ts";
+import { renderRecordingQualityOptions } from "./recording-quality.ts";
+import {
+  forgetSettingsEdits,
+  saveSettingsFromUi,
+  showSettingsDialog,
+  updateProxySettingsFieldState,
+} from "./settings-dialog.ts";
+
+export function registerSettingsEvents() {
+  dom.openSettingsButton.addEventListener("click", showSettingsDialog);
+  dom.settingSaveButton.addEventListener("click", () => void saveSettingsFromUi());
+  dom.settingCancelButton.addEventListener("click", () => dom.settingsDialog.close());
+  dom.settingsDialog.addEventListener("close", forgetSettingsEdits);
+  dom.settingProxyMode.addEventListener("change", updateProxySettingsFieldState);
+  dom.settingProxyClearPassword.addEventListener("change", updateProxySettingsFieldState);
+  dom.settingVideoRecordingQuality.addEventListener("change", () => renderRecordingQualityOptions());
+  dom.defaultSessionFolderChangeButton.addEventListener(
+    "click",
+    () => void chooseDefaultSessionFolderFromUi(),
+  );
+  dom.defaultSessionFolderRestoreButton.addEventListener("click", restoreDefaultSessionFolderFromUi);
+  dom.technicalSupportEmailLink.addEventListener("click", (event) => {
+    event.preventDefault();
+    openSupportMail();
+  });
+  dom.exportDiagnosticsButton.addEventListener("click", () => void exportDiagnostics());
+  addEventListener("blur", stopHandsFreeShortcutRecording);
+}

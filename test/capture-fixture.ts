@@ -4,8 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openCaptureLayer } from "@quillon/framekit";
 import type { MessageBox, ShellWindow } from "@vistrel/shell";
-import { CameraService } from "../src/main/camera/camera-service.ts";
-import type { CameraServiceOptions } from "../src/main/camera/camera-service-options.ts";
+import { CameraService, type CameraServiceOptions } from "../src/main/camera-service.ts";
 import { AppSettingsStore } from "../src/main/foundation/settings/app-settings.ts";
 import type { EventChannel, Events } from "../src/shared/contract/channels.ts";
 
@@ -68,7 +67,8 @@ export function openCaptureFixture(mode = "640x480@30 YUY2", localMode = false):
       sent.filter(([name]) => name === channel).map(([, payload]) => payload as Events[Channel]),
     async openCamera() {
       await service.selectCamera();
-      while (!service.firstPreviewFrameReceived) await new Promise((resolve) => setTimeout(resolve, 10));
+      while (!service.core.firstFrame.firstPreviewFrameReceived)
+        await new Promise((resolve) => setTimeout(resolve, 10));
     },
     async close() {
       await service.dispose();

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { CaptureLayer } from "@quillon/framekit";
 import type { MessageBox, ShellWindow } from "@vistrel/shell";
-import type { CaptureCamera } from "../src/main/camera/capture-access.ts";
+import type { CaptureCamera } from "../src/main/capture/capture-camera.ts";
 import type { Clock } from "../src/main/capture/clock.ts";
 import type { CameraDescriptor } from "../src/shared/contract/camera.ts";
 import type { AppSettings } from "../src/shared/contract/settings.ts";

@@ -3,8 +3,7 @@
 import { EventEmitter } from "node:events";
 import type { CaptureLayer, DeviceFormat, FrameRead } from "@quillon/framekit";
 import type { PortEvents, PortMessage, ShellWindow } from "@vistrel/shell";
-import { CameraService } from "../src/main/camera/camera-service.ts";
-import type { CameraServiceOptions } from "../src/main/camera/camera-service-options.ts";
+import { CameraService, type CameraServiceOptions } from "../src/main/camera-service.ts";
 import type { CameraStatusEvent } from "../src/shared/contract/camera.ts";
 import type { EventChannel, Events } from "../src/shared/contract/channels.ts";
 
@@ -200,6 +199,7 @@ export function openCameraService(
   return {
     service,
     sent,
+    contents,
     payloads,
     /** Such as "connecting 1". */
     statuses: () =>

@@ -9,22 +9,22 @@ interface Needs {
   readonly open: OpenCamera;
 }
 
-/** The one way from the camera service to the page. */
+/** Sends camera events to the page. */
 export class CameraEvents {
-  readonly #camera: Needs;
+  readonly #needs: Needs;
 
-  constructor(camera: Needs) {
-    this.#camera = camera;
+  constructor(needs: Needs) {
+    this.#needs = needs;
   }
 
-  /** True while the page still works on earlier events: a picture more would only make it later. */
+  /** Back-pressure flag: senders should drop frames while it is set. */
   get pageIsBehind(): boolean {
-    return this.#camera.mainWindow?.contents.behind ?? false;
+    return this.#needs.mainWindow?.contents.behind ?? false;
   }
 
   /** Drops the event when the window has gone. */
   send<Channel extends EventChannel>(channel: Channel, payload: Events[Channel]): void {
-    const { mainWindow } = this.#camera;
+    const { mainWindow } = this.#needs;
     if (mainWindow && !mainWindow.closed) mainWindow.contents.send(channel, payload);
   }
 
@@ -32,11 +32,11 @@ export class CameraEvents {
     state: CameraState,
     message: string,
     actionable = false,
-    camera: CameraDescriptor | null = this.#camera.open.selectedCamera,
+    camera: CameraDescriptor | null = this.#needs.open.selectedCamera,
     messageKey?: string,
   ): void {
     const status: CameraStatusEvent = {
-      sessionId: this.#camera.open.cameraSessionId,
+      sessionId: this.#needs.open.cameraSessionId,
       cameraKey: camera?.key ?? null,
       state,
       message,

@@ -1,22 +1,53 @@
 import type { CameraDescriptor, CameraFormat } from "../../shared/contract/camera.ts";
 import { CameraOperationSupersededError } from "./camera-operation-error.ts";
 
-/** The one open camera, and the two counters that order everything that happens to it. */
+/** The one open camera, and the two counters that detect stale asynchronous work. */
 export class OpenCamera {
-  selectedCamera: CameraDescriptor | null = null;
-  /** The mode that is streaming. */
-  selectedFormat: CameraFormat | null = null;
-  /** Raised by every selection and by every stop of an open camera. */
-  cameraSessionId = 0;
-  /** Raised by every listing, selection and stop. */
-  cameraOperationId = 0;
+  #camera: CameraDescriptor | null = null;
+  #format: CameraFormat | null = null;
+  #sessionId = 0;
+  #operationId = 0;
 
-  beginCameraOperation(): number {
-    this.cameraOperationId += 1;
-    return this.cameraOperationId;
+  get selectedCamera(): CameraDescriptor | null {
+    return this.#camera;
   }
 
-  /** To be called after every wait: it ends an operation that a newer one has overtaken. */
+  /** The mode that is streaming. */
+  get selectedFormat(): CameraFormat | null {
+    return this.#format;
+  }
+
+  /** Incremented by every selection and by every stop of an open camera. */
+  get cameraSessionId(): number {
+    return this.#sessionId;
+  }
+
+  /** Incremented by every listing, selection and stop. */
+  get cameraOperationId(): number {
+    return this.#operationId;
+  }
+
+  beginCameraOperation(): number {
+    return ++this.#operationId;
+  }
+
+  /** Makes `camera` the selected camera and returns the new session id. */
+  beginCameraSession(camera: CameraDescriptor): number {
+    this.#camera = camera;
+    return ++this.#sessionId;
+  }
+
+  setSelectedFormat(format: CameraFormat | null): void {
+    this.#format = format;
+  }
+
+  resetCameraState(): void {
+    if (this.#camera) this.#sessionId += 1;
+    this.#camera = null;
+    this.#format = null;
+  }
+
+  /** Call after every wait: throws when a newer operation has superseded this one. */
   assertCameraOperationCurrent(operationId: number, camera?: CameraDescriptor, sessionId?: number): void {
     if (operationId !== this.cameraOperationId) {
       throw new CameraOperationSupersededError("Camera operation was superseded by a newer device action");

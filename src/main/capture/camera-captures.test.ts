@@ -54,7 +54,7 @@ test("a camera that sends JPEG is saved as it sent it, unless the picture is mir
     await jpegFixture.openCamera();
     const { photos, jobs } = service.capture;
     const run = vi.spyOn(jobs, "runCaptureJob");
-    await expect.poll(() => service.native.cameraGrabEncodedFrame!(0).result).toBe(0);
+    await expect.poll(() => service.core.native.cameraGrabEncodedFrame!(0).result).toBe(0);
     const photo = await photos.capturePhoto(request);
     settings.update({ cameraMirroring: { "vid_f00d&pid_1000": { horizontal: true, vertical: false } } });
     const mirrored = await photos.capturePhoto(request);

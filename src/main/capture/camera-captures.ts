@@ -1,4 +1,4 @@
-import type { CaptureCamera, CaptureShutdown } from "../camera/capture-access.ts";
+import type { CaptureCamera } from "./capture-camera.ts";
 import { systemClock } from "./clock.ts";
 import { CandidateBurst } from "./photo/candidate-burst.ts";
 import { CaptureFrames } from "./photo/capture-frames.ts";
@@ -9,8 +9,8 @@ import { CaptureSessions } from "./session/capture-sessions.ts";
 import { VideoRecording } from "./video/video-recording.ts";
 import { CaptureJobs } from "./worker/capture-jobs.ts";
 
-/** Joins what takes photos, records videos and keeps the session of the one camera service. */
-export class CameraCaptures implements CaptureShutdown {
+/** Builds and connects photo capture, video recording and the capture session. */
+export class CameraCaptures {
   readonly frames: CaptureFrames;
   readonly jobs = new CaptureJobs();
   readonly sessions: CaptureSessions;
@@ -40,11 +40,7 @@ export class CameraCaptures implements CaptureShutdown {
     return this.sessions.current.path;
   }
 
-  stopVideoRecordingForCameraShutdown(): void {
-    this.video.stopVideoRecordingForCameraShutdown();
-  }
-
-  /** Measurements drawn just before the end still reach their photo. */
+  /** Rejects pending photos, ends the worker and waits for measurements that are still being saved. */
   async dispose(): Promise<void> {
     await Promise.all([this.jobs.dispose(), this.sessions.changesMade()]);
   }

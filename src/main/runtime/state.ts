@@ -5,7 +5,7 @@ import type {
   PendingUpdate,
   TemporaryCaptureCloseState,
 } from "../../shared/contract/index.ts";
-import type { CameraService } from "../camera/camera-service.ts";
+import type { CameraService } from "../camera-service.ts";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import type { CloudService, LocalStack, ProxyService } from "./placeholder-services.ts";
 

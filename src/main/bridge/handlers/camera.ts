@@ -19,15 +19,21 @@ export function cameraHandlers() {
     },
 
     "camera:video-procamp:has": () => {
-      const has = camera().hasVideoProcAmp();
+      const has = camera().core.imageControls.hasVideoProcAmp();
       log.info("IPC camera:video-procamp:has =>", has);
       return has;
     },
     "camera:video-procamp:list": ({ cameraKey, sessionId }) =>
-      camera().listVideoProcAmp(cameraKey, sessionId),
+      camera().core.imageControls.listVideoProcAmp(cameraKey, sessionId),
     "camera:video-procamp:get": ({ cameraKey, sessionId, property }) =>
-      camera().getVideoProcAmp(cameraKey, sessionId, property),
+      camera().core.imageControls.getVideoProcAmp(cameraKey, sessionId, property),
     "camera:video-procamp:set": ({ cameraKey, sessionId, property, value, flags }) =>
-      camera().setVideoProcAmp(cameraKey, sessionId, property, value, flags ?? CDS_CONTROL_FLAG_AUTO),
+      camera().core.imageControls.setVideoProcAmp(
+        cameraKey,
+        sessionId,
+        property,
+        value,
+        flags ?? CDS_CONTROL_FLAG_AUTO,
+      ),
   } satisfies Partial<Handlers>;
 }

@@ -15,7 +15,7 @@ const refuse = (what: string) => () => {
 export function placeholderHandlers(shell: Shell) {
   return {
     // Calibration
-    "calibration:list": () => requireServices().camera.listCalibrations(),
+    "calibration:list": () => requireServices().camera.magnification.listCalibrations(),
     "calibration:set": refuse("Calibration"),
     "calibration:capture-frame": refuse("Calibration"),
     "calibration:save": refuse("Calibration"),

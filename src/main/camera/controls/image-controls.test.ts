@@ -17,23 +17,28 @@ test("every control is listed with what the camera tells of it", async () => {
   const { camera, sessionId } = await service.selectCamera();
   const range = { min: 0, max: 100, step: 1, default: 50, supported: true };
   const nothing = { min: 0, max: 0, step: 0, default: 0, value: 0, flags: 0, supported: false };
-  expect(service.listVideoProcAmp(camera.key, sessionId)).toEqual([
+  expect(service.core.imageControls.listVideoProcAmp(camera.key, sessionId)).toEqual([
     { property: 0, name: "Brightness", ...range, value: 70, flags: 2 },
     { property: 2, name: "Hue", ...nothing },
     { property: 9, name: "Gain", ...range, value: 50, flags: 1 },
   ]);
-  expect(service.getVideoProcAmp(camera.key, sessionId, 9)).toEqual({
+  expect(service.core.imageControls.getVideoProcAmp(camera.key, sessionId, 9)).toEqual({
     ok: false,
     value: 0,
     flags: 0,
     error: "io-error",
   });
-  expect(service.setVideoProcAmp(camera.key, sessionId, 0, 10)).toEqual({ ok: false, error: "unsupported" });
+  expect(service.core.imageControls.setVideoProcAmp(camera.key, sessionId, 0, 10)).toEqual({
+    ok: false,
+    error: "unsupported",
+  });
 
   await service.listCameras();
-  expect(() => service.listVideoProcAmp(camera.key, sessionId)).toThrow("No active camera");
+  expect(() => service.core.imageControls.listVideoProcAmp(camera.key, sessionId)).toThrow(
+    "No active camera",
+  );
   await service.selectCamera();
-  expect(() => service.setVideoProcAmp(camera.key, sessionId, 0, 10, 2)).toThrow(
+  expect(() => service.core.imageControls.setVideoProcAmp(camera.key, sessionId, 0, 10, 2)).toThrow(
     "This camera operation is stale because the selected device changed",
   );
   service.stopCamera();

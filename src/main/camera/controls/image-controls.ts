@@ -30,22 +30,20 @@ interface Needs {
 
 /** The picture settings inside a USB camera: brightness to gain. */
 export class ImageControls {
-  readonly #camera: Needs;
+  readonly #needs: Needs;
 
-  constructor(camera: Needs) {
-    this.#camera = camera;
+  constructor(needs: Needs) {
+    this.#needs = needs;
   }
 
   hasVideoProcAmp(): boolean {
-    return (
-      this.#camera.open.selectedCamera !== null && this.#camera.native.cameraHasVideoProcAmp?.() === true
-    );
+    return this.#needs.open.selectedCamera !== null && this.#needs.native.cameraHasVideoProcAmp?.() === true;
   }
 
   listVideoProcAmp(cameraKey: string, sessionId: number): VideoProcAmpControl[] {
     const { index } = this.#requireCameraSession(cameraKey, sessionId);
     return PROPERTIES.flatMap(([constant, name]) => {
-      const property = this.#camera.native[constant];
+      const property = this.#needs.native[constant];
       return Number.isFinite(property) ? [this.#describe(index, property, name)] : [];
     });
   }
@@ -62,12 +60,16 @@ export class ImageControls {
     flags: number = CDS_CONTROL_FLAG_AUTO,
   ): VideoProcAmpResult {
     const { index } = this.#requireCameraSession(cameraKey, sessionId);
-    const error = failureOf(this.#camera.native.cameraVideoProcAmpSet?.(index, property, value, flags));
+    return this.videoProcAmpSet(index, property, value, flags);
+  }
+
+  videoProcAmpSet(deviceIndex: number, property: number, value: number, flags: number): VideoProcAmpResult {
+    const error = failureOf(this.#needs.native.cameraVideoProcAmpSet?.(deviceIndex, property, value, flags));
     return error ? { ok: false, error } : { ok: true };
   }
 
   videoProcAmpGet(deviceIndex: number, property: number): VideoProcAmpResult {
-    const read = this.#camera.native.cameraVideoProcAmpGet?.(deviceIndex, property);
+    const read = this.#needs.native.cameraVideoProcAmpGet?.(deviceIndex, property);
     const error = failureOf(read);
     return error
       ? { ok: false, value: 0, flags: 0, error }
@@ -75,7 +77,7 @@ export class ImageControls {
   }
 
   #describe(deviceIndex: number, property: number, name: string): VideoProcAmpControl {
-    const range = this.#camera.native.cameraVideoProcAmpRange?.(deviceIndex, property);
+    const range = this.#needs.native.cameraVideoProcAmpRange?.(deviceIndex, property);
     if (!range || failureOf(range)) {
       return { property, name, min: 0, max: 0, step: 0, default: 0, value: 0, flags: 0, supported: false };
     }
@@ -97,7 +99,7 @@ export class ImageControls {
 
   /** A request made for a camera that has since been stopped or switched must not reach another one. */
   #requireCameraSession(cameraKey: string, sessionId: number): CameraDescriptor {
-    const { selectedCamera, cameraSessionId } = this.#camera.open;
+    const { selectedCamera, cameraSessionId } = this.#needs.open;
     if (!selectedCamera) throw new Error("No active camera");
     if (selectedCamera.key !== cameraKey || cameraSessionId !== sessionId) {
       throw new Error("This camera operation is stale because the selected device changed");

@@ -9,41 +9,41 @@ interface Needs {
   readonly backend: CameraBackend;
 }
 
-/** The snapshot button of a DirectShow camera that no maker's library looks after. */
+/** The snapshot button of a DirectShow camera that has no vendor SDK. */
 export class SnapshotButton {
-  #lastTimestamp = 0;
-  #lastPressed = false;
-  #lastTriggerAt = 0;
-  readonly #camera: Needs;
+  #genericSnapTriggerLastTimestamp = 0;
+  #genericSnapTriggerLastPressed = false;
+  #genericSnapTriggerLastTriggerAtMs = 0;
+  readonly #needs: Needs;
 
-  constructor(camera: Needs) {
-    this.#camera = camera;
+  constructor(needs: Needs) {
+    this.#needs = needs;
   }
 
-  reset(): void {
-    this.#lastTimestamp = 0;
-    this.#lastPressed = false;
-    this.#lastTriggerAt = 0;
+  resetCameraState(): void {
+    this.#genericSnapTriggerLastTimestamp = 0;
+    this.#genericSnapTriggerLastPressed = false;
+    this.#genericSnapTriggerLastTriggerAtMs = 0;
   }
 
   /** True once per press. */
   pollGenericDirectshowSnapTrigger(camera: CameraDescriptor, now: number): boolean {
-    if (camera.type !== "GENERIC" || !this.#camera.backend.isDirectShow) {
-      this.reset();
+    if (camera.type !== "GENERIC" || !this.#needs.backend.isDirectShowBackend) {
+      this.resetCameraState();
       return false;
     }
-    const native = this.#camera.native;
-    const wasPressed = this.#lastPressed;
-    this.#lastPressed = readOrZero(() => native.cameraButtonPressed?.(camera.index)) === 1;
-    if (!this.#lastPressed) return false;
+    const native = this.#needs.native;
+    const wasPressed = this.#genericSnapTriggerLastPressed;
+    this.#genericSnapTriggerLastPressed = readOrZero(() => native.cameraButtonPressed?.(camera.index)) === 1;
+    if (!this.#genericSnapTriggerLastPressed) return false;
 
     const timestamp = Math.trunc(readOrZero(() => native.cameraButtonTimestamp?.(camera.index)));
     const fires =
       timestamp > 0
-        ? timestamp !== this.#lastTimestamp
-        : !wasPressed && now - this.#lastTriggerAt >= DIRECTSHOW_SNAP_TRIGGER_DEBOUNCE_MS;
-    if (timestamp > 0) this.#lastTimestamp = timestamp;
-    if (fires) this.#lastTriggerAt = now;
+        ? timestamp !== this.#genericSnapTriggerLastTimestamp
+        : !wasPressed && now - this.#genericSnapTriggerLastTriggerAtMs >= DIRECTSHOW_SNAP_TRIGGER_DEBOUNCE_MS;
+    if (timestamp > 0) this.#genericSnapTriggerLastTimestamp = timestamp;
+    if (fires) this.#genericSnapTriggerLastTriggerAtMs = now;
     return fires;
   }
 }

@@ -7,6 +7,7 @@ import type {
 } from "../../../shared/contract/camera.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { safeString } from "../../foundation/utils.ts";
+import type { VendorControls, WifiCameraProvider } from "../collaborators.ts";
 import { bestCameraFormat } from "../formats/camera-format-selection.ts";
 import {
   MAX_CAMERA_FRAME_DIMENSION,
@@ -15,7 +16,6 @@ import {
 } from "../formats/frame-size.ts";
 import type { CameraBackend } from "../native/camera-backend.ts";
 import type { OpenCamera } from "../open-camera.ts";
-import type { VendorIntegrations } from "../vendor/vendor-integrations.ts";
 import { shouldHideCameraFromApp } from "./camera-device-alias.ts";
 import { sortCameras } from "./camera-ranking.ts";
 import { emptyCameraListHint, probeLinuxVideoDevices } from "./linux-video-probe.ts";
@@ -59,7 +59,11 @@ interface Needs {
   readonly native: CaptureLayer;
   readonly backend: CameraBackend;
   readonly open: OpenCamera;
-  readonly vendor: VendorIntegrations;
+  readonly vendor: Pick<
+    VendorControls,
+    "classifyCamera" | "recordGenericCameraScan" | "refreshNativeDeviceCaches"
+  >;
+  readonly wifi: Pick<WifiCameraProvider, "includedWifiCameras">;
   stopCamera(): void;
 }
 
@@ -67,10 +71,10 @@ interface Needs {
 export class CameraListing {
   availableCameras: CameraDescriptor[] = [];
   lastCameraScanDiagnostics = NO_SCAN;
-  readonly #camera: Needs;
+  readonly #needs: Needs;
 
-  constructor(camera: Needs) {
-    this.#camera = camera;
+  constructor(needs: Needs) {
+    this.#needs = needs;
   }
 
   findCameraByKey(key: string): CameraDescriptor | null {
@@ -79,8 +83,8 @@ export class CameraListing {
 
   /** Stops the open camera first: a scan may move every device to another position. */
   async listCameras(): Promise<CameraDescriptor[]> {
-    const { open, vendor } = this.#camera;
-    if (open.selectedCamera) this.#camera.stopCamera();
+    const { open, vendor } = this.#needs;
+    if (open.selectedCamera) this.#needs.stopCamera();
     const operationId = open.beginCameraOperation();
 
     let nativeDeviceCount: number;
@@ -93,7 +97,7 @@ export class CameraListing {
       );
       this.#recordScan({ hint: describeError(error).message });
       this.availableCameras = [];
-      return this.availableCameras;
+      return this.mergeWifiCameras();
     }
 
     const skippedDevices: CameraScanDiagnostics["skippedDevices"] = [];
@@ -128,11 +132,18 @@ export class CameraListing {
       skippedDevices: skippedDevices.length,
       hint,
     });
+    return this.mergeWifiCameras();
+  }
+
+  /** Replaces the listed Wi-Fi cameras with the current ones and keeps the USB cameras. */
+  mergeWifiCameras(): CameraDescriptor[] {
+    const usbCameras = this.availableCameras.filter(({ source }) => source !== "wifi");
+    this.availableCameras = sortCameras([...usbCameras, ...this.#needs.wifi.includedWifiCameras()]);
     return this.availableCameras;
   }
 
   #scan(): number {
-    const { native } = this.#camera;
+    const { native } = this.#needs;
     const result = native.cameraInitialize();
     if (!(Number.isFinite(result) && result >= 0)) {
       throw new Error(`Camera backend initialization failed with code ${result}`);
@@ -145,13 +156,13 @@ export class CameraListing {
   }
 
   #describe(index: number): CameraDescriptor | null {
-    const { native, backend, vendor } = this.#camera;
+    const { native, backend, vendor } = this.#needs;
     const deviceId = safeString(native.cameraDeviceUniqueId(index)) || String(index);
     const modelId = safeString(native.cameraDeviceModelId(index));
     const reportedName = safeString(native.cameraDeviceName(index)) || modelId || `Camera ${index + 1}`;
     const name = resolveKnownCameraDeviceName(deviceId, reportedName) || reportedName;
     const deviceType = safeString(native.cameraDeviceType?.(index));
-    if (shouldHideCameraFromApp(backend.name, deviceType, name)) {
+    if (shouldHideCameraFromApp(backend.cameraBackendName, deviceType, name)) {
       log.info("Ignoring the macOS Desk View companion camera", {
         deviceIndex: index,
         deviceId,
@@ -173,13 +184,13 @@ export class CameraListing {
       type: "GENERIC",
     };
     camera.type = vendor.classifyCamera(camera);
-    const preferredFormat = bestFormat(camera.formats, camera.type, backend.isDirectShow);
+    const preferredFormat = bestFormat(camera.formats, camera.type, backend.isDirectShowBackend);
     return preferredFormat ? { ...camera, preferredFormat } : camera;
   }
 
   /** The backend opens a mode by its place in its own list, so the places keep their gaps. */
   #safeFormats(deviceIndex: number, deviceName: string): CameraFormat[] {
-    const offered = (this.#camera.native.cameraDeviceFormats(deviceIndex) ?? []).map(
+    const offered = (this.#needs.native.cameraDeviceFormats(deviceIndex) ?? []).map(
       (format, formatIndex) => ({
         ...format,
         formatIndex,

@@ -84,10 +84,10 @@ export function resolveLibraryPath(
   allowedRoot = "",
 ): string {
   const candidates = folders.flatMap((folder) => names.map((name) => join(folder, name)));
-  return candidates.find((path) => isUsableFile(path, allowedRoot)) ?? "";
+  return candidates.find((path) => fileExists(path, allowedRoot)) ?? "";
 }
 
-function isUsableFile(path: string, allowedRoot: string): boolean {
+function fileExists(path: string, allowedRoot: string): boolean {
   const isFile = statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
   return isFile && (allowedRoot === "" || isPathWithinRoot(path, allowedRoot));
 }
@@ -164,7 +164,7 @@ export function loadNativeStack(
   }
   const cameraBackendPath = addon.cameraLoadPath?.() || find(library);
 
-  const offer = (loader: OptionalLoader, key: Library, carriedByLayer = false) => {
+  const tryLoadOptional = (loader: OptionalLoader, key: Library, carriedByLayer = false) => {
     const path = find(key);
     if (!addon[loader]) return missing(`${loader} not exported`);
     if (program.installed && !path && !carriedByLayer) {
@@ -179,7 +179,7 @@ export function loadNativeStack(
   const turboJpeg =
     cameraBackend === "linux-v4l2"
       ? missing("Native MJPEG decoding is unavailable on this platform")
-      : offer("loadTurboJpeg", "turbojpeg", true);
+      : tryLoadOptional("loadTurboJpeg", "turbojpeg", true);
 
   return {
     addon,
@@ -193,10 +193,10 @@ export function loadNativeStack(
       dinoLiteInitResult: null,
       gscopeInitResult: null,
       capillaroscopeInitResult: null,
-      dinoLite: offer("loadDinoLite", "dinolite"),
+      dinoLite: tryLoadOptional("loadDinoLite", "dinolite"),
       dinoLiteDnxPath: findOrName("dinolite-dnx", "DNX.dll"),
-      gscope: offer("loadGScope", "gscope"),
-      capillaroscope: offer("loadCapillaroscope", "capillaroscope"),
+      gscope: tryLoadOptional("loadGScope", "gscope"),
+      capillaroscope: tryLoadOptional("loadCapillaroscope", "capillaroscope"),
     },
   };
 }

@@ -20,7 +20,7 @@ test.each([
     fps,
     [expect.any(Uint8Array), expect.any(Uint8Array), expect.any(Uint8Array)],
   ]);
-  expect(service.producer.previewEmitIntervalMs).toBe(interval);
+  expect(service.core.producer.previewEmitIntervalMs).toBe(interval);
   service.stopCamera();
 });
 
@@ -29,9 +29,9 @@ test("slots hold decoded pictures of a JPEG camera, and frames as they are of an
     const microscope = new Microscope("directshow", [{ ...MICROSCOPE, formats: [format] }]);
     const { service } = openCameraService(microscope);
     await service.selectCamera();
-    const sizes = service.previewDirectViews.map(({ byteLength }) => byteLength);
+    const sizes = service.core.producer.previewDirectViews.map(({ byteLength }) => byteLength);
     service.stopCamera();
-    expect(service.previewDirectViews).toEqual([]);
+    expect(service.core.producer.previewDirectViews).toEqual([]);
     return sizes;
   };
   expect(await slotSize(MODES.mjpg)).toEqual([3_110_400, 3_110_400, 3_110_400]);
@@ -44,6 +44,6 @@ test("a producer that starts without taking the slots is stopped and read by cop
   const { service } = openCameraService(microscope);
   await service.selectCamera();
   expect(microscope.previewStarts.map((call) => call.length)).toEqual([5, 4]);
-  expect(service.previewDirectViews).toEqual([]);
+  expect(service.core.producer.previewDirectViews).toEqual([]);
   service.stopCamera();
 });

@@ -10,6 +10,7 @@ import type { CameraBackend } from "../native/camera-backend.ts";
 import type { OpenCamera } from "../open-camera.ts";
 
 const DEFAULT_FPS = 30;
+const IPC_DEFAULTS = { previewIntervalMs: 33 };
 const DIRECT_FORMATS = ["bgra", "nv12", "yuy2", "uyvy", "mjpeg"];
 const DIRECT_SLOTS = 3;
 const RESULT_UNSAFE_SIZE = -11;
@@ -27,36 +28,46 @@ interface Needs {
   readonly open: OpenCamera;
 }
 
-/** Has the capture layer prepare the open camera's frames for the page, and reads the newest one. */
+/** Starts the native preview producer, which converts frames for display, and reads its newest frame. */
 export class PreviewProducer {
   previewTargetFps = DEFAULT_FPS;
-  /** Paces what is not paced by a producer. */
-  previewEmitIntervalMs = Math.floor(1000 / DEFAULT_FPS);
+  /** Minimum time between frames that no native producer paces. */
+  previewEmitIntervalMs = IPC_DEFAULTS.previewIntervalMs;
   /** The three buffers lent to a direct producer, else empty. */
   previewDirectViews: Uint8Array[] = [];
   lastPreviewSequence = 0;
   /** A held frame keeps pointing into one of the two while the next is read into the other. */
-  #readBuffers: Uint8Array[] = [];
-  #readBufferIndex = 0;
-  readonly #camera: Needs;
+  #previewReadBuffers: Uint8Array[] = [];
+  #previewReadBufferIndex = 0;
+  readonly #needs: Needs;
 
-  constructor(camera: Needs) {
-    this.#camera = camera;
+  constructor(needs: Needs) {
+    this.#needs = needs;
   }
 
-  forgetCamera(): void {
-    this.previewDirectViews = [];
+  resetCameraState(): void {
+    this.forgetDirectSlots();
     this.lastPreviewSequence = 0;
   }
 
+  /** Call after stopping the capture, which also stops the native producer. */
+  forgetDirectSlots(): void {
+    this.previewDirectViews = [];
+  }
+
+  /** Later reads return only frames newer than this one. */
+  noteFrameDelivered({ sequence }: FrameRead): void {
+    if (typeof sequence === "number") this.lastPreviewSequence = Math.max(this.lastPreviewSequence, sequence);
+  }
+
   hasNativePreviewProducer(): boolean {
-    const native = this.#camera.native;
+    const native = this.#needs.native;
     return Boolean(native.cameraPreviewStart && native.cameraPreviewStop && native.cameraPreviewGetLatest);
   }
 
   /** The preview keeps the size of the chosen mode: nothing is scaled down for it. */
   effectivePreviewBounds(): { maxWidth: number; maxHeight: number } {
-    const { selectedCamera, selectedFormat } = this.#camera.open;
+    const { selectedCamera, selectedFormat } = this.#needs.open;
     const formats = [selectedFormat, selectedCamera?.preferredFormat, selectedCamera?.formats[0]];
     return {
       maxWidth: firstSide(formats.map((format) => format?.width)),
@@ -65,7 +76,7 @@ export class PreviewProducer {
   }
 
   updatePreviewCadence(): void {
-    const rate = Number(this.#camera.open.selectedFormat?.frameRate);
+    const rate = Number(this.#needs.open.selectedFormat?.frameRate);
     this.previewTargetFps = Number.isFinite(rate) && rate > 0 ? Math.min(120, Math.ceil(rate)) : DEFAULT_FPS;
     // Rounded down, or the jitter of timers would throw away every other frame of a fast camera.
     this.previewEmitIntervalMs = Math.floor(1000 / this.previewTargetFps);
@@ -75,10 +86,10 @@ export class PreviewProducer {
     this.updatePreviewCadence();
     this.lastPreviewSequence = 0;
     this.previewDirectViews = [];
-    const camera = this.#camera.open.selectedCamera;
+    const camera = this.#needs.open.selectedCamera;
     if (!camera || !this.hasNativePreviewProducer()) return 0;
 
-    const native = this.#camera.native;
+    const native = this.#needs.native;
     const { maxWidth, maxHeight } = this.effectivePreviewBounds();
     const start = (slots?: Uint8Array[]) =>
       slots
@@ -91,7 +102,7 @@ export class PreviewProducer {
     if (directCapacity <= 0 || rgbaCapacity <= 0) {
       log.error("Camera preview rejected unsafe frame buffer dimensions", {
         cameraKey: camera.key,
-        selectedFormat: this.#camera.open.selectedFormat,
+        selectedFormat: this.#needs.open.selectedFormat,
         frameInfo,
         bounds: { maxWidth, maxHeight },
         maximumDimension: MAX_CAMERA_FRAME_DIMENSION,
@@ -114,8 +125,8 @@ export class PreviewProducer {
 
   /** The newest frame, without waiting for one; nothing at all when the layer has no way to read frames. */
   readFrame(): FrameRead | undefined {
-    const { index } = this.#camera.open.selectedCamera!;
-    const native = this.#camera.native;
+    const { index } = this.#needs.open.selectedCamera!;
+    const native = this.#needs.native;
     if (!this.hasNativePreviewProducer()) {
       const { maxWidth, maxHeight } = this.effectivePreviewBounds();
       return native.cameraGrabFrameRgba?.(index, maxWidth, maxHeight);
@@ -128,19 +139,22 @@ export class PreviewProducer {
   nextPreviewReadBuffer(): Uint8Array {
     const { maxWidth, maxHeight } = this.effectivePreviewBounds();
     const size = maxWidth * maxHeight * 4;
-    if (this.#readBuffers.length !== 2 || this.#readBuffers.some((buffer) => buffer.length < size)) {
-      this.#readBuffers = [new Uint8Array(size), new Uint8Array(size)];
-      this.#readBufferIndex = 0;
+    if (
+      this.#previewReadBuffers.length !== 2 ||
+      this.#previewReadBuffers.some((buffer) => buffer.length < size)
+    ) {
+      this.#previewReadBuffers = [new Uint8Array(size), new Uint8Array(size)];
+      this.#previewReadBufferIndex = 0;
     }
-    const buffer = this.#readBuffers[this.#readBufferIndex]!;
-    this.#readBufferIndex = 1 - this.#readBufferIndex;
+    const buffer = this.#previewReadBuffers[this.#previewReadBufferIndex]!;
+    this.#previewReadBufferIndex = 1 - this.#previewReadBufferIndex;
     return buffer;
   }
 
   #canLendSlots(pixelFormat: string | undefined): boolean {
-    const native = this.#camera.native;
+    const native = this.#needs.native;
     return Boolean(
-      this.#camera.backend.supportsNativeOutput &&
+      this.#needs.backend.supportsNativeOutput &&
         DIRECT_FORMATS.includes((pixelFormat ?? "").trim().toLowerCase()) &&
         native.cameraPreviewIsDirect &&
         native.cameraPreviewReleaseDirectSlot &&
@@ -154,7 +168,7 @@ export class PreviewProducer {
   ): number {
     if (frameInfo?.pixelFormat === "mjpeg") {
       // The slots receive decoded I420 pictures, whatever the size of the camera's JPEG.
-      const { selectedFormat } = this.#camera.open;
+      const { selectedFormat } = this.#needs.open;
       const width = Math.trunc(Number(frameInfo.width || selectedFormat?.width));
       const height = Math.trunc(Number(frameInfo.height || selectedFormat?.height));
       return safeCameraFrameBytes(width, height, 3, 2);
@@ -166,9 +180,9 @@ export class PreviewProducer {
 
   #startDirect(deviceIndex: number, start: () => number): number {
     const result = start();
-    if (result < 0 || this.#camera.native.cameraPreviewIsDirect!()) return result;
+    if (result < 0 || this.#needs.native.cameraPreviewIsDirect!()) return result;
     try {
-      this.#camera.native.cameraPreviewStop!(deviceIndex);
+      this.#needs.native.cameraPreviewStop!(deviceIndex);
     } catch {
       // The polling start that follows replaces this producer in any case.
     }

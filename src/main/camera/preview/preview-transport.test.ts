@@ -97,7 +97,7 @@ test("what the capture layer leaves out or gets wrong travels in a safe form", (
   const { service } = openCameraService(new Microscope());
   const frame = { result: 0, data: new Uint8Array(4), width: 1, height: 1, bytesPerRow: 4 };
   const odd = { ...frame, pixelFormat: "rgb" as never, planeOffsets: [0, 1.5, -2], droppedFrames: -3.5 };
-  const message = service.transport.buildIpcPreviewPayload(odd, 5);
+  const message = service.core.transport.buildIpcPreviewPayload(odd, 5);
   expect(message).toMatchObject({
     pixelFormat: "rgba",
     planeOffsets: [0, -1, -1],

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import type { CaptureLayer, FrameRead } from "@quillon/framekit";
 import type { Port } from "@vistrel/shell";
 import type { PreviewFrameMessage, PreviewPixelFormat } from "../../../shared/contract/camera.ts";
@@ -5,7 +6,6 @@ import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { nowMillis } from "../../foundation/utils.ts";
 import type { CameraEvents } from "../camera-events.ts";
 import type { OpenCamera } from "../open-camera.ts";
-import type { FrameLoop } from "./frame-loop.ts";
 import type { PreviewProducer } from "./preview-producer.ts";
 
 const IPC_PREVIEW_ACK_TIMEOUT_MS = 400;
@@ -21,31 +21,33 @@ interface Needs {
   readonly open: OpenCamera;
   readonly events: CameraEvents;
   readonly producer: PreviewProducer;
-  readonly loop: FrameLoop;
 }
 
 /**
  * Carries frames to the page: over its message port, one frame in flight and at most one held, or without a port
  * as events, the newest frame only and at most one in an interval.
  */
-export class PreviewTransport {
+export class PreviewTransport extends EventEmitter<{ "port-closed": [] }> {
   previewIpcPort: PreviewPort | null = null;
   /** Frames dropped here and reads that failed, since the port was attached or the camera was opened. */
   previewIpcQueueDropped = 0;
   /** When the unacknowledged frame was posted; 0 when none is in flight. */
-  #inFlightSince = 0;
-  #pending: PreviewFrameMessage | null = null;
-  #fallbackPending: PreviewFrameMessage | null = null;
-  #fallbackLastSentAt = 0;
-  readonly #camera: Needs;
+  #previewIpcInFlightSince = 0;
+  #previewIpcPending: PreviewFrameMessage | null = null;
+  #previewFallbackPending: PreviewFrameMessage | null = null;
+  #previewFallbackLastSentAt = 0;
+  readonly #needs: Needs;
 
-  constructor(camera: Needs) {
-    this.#camera = camera;
+  constructor(needs: Needs) {
+    super();
+    this.#needs = needs;
   }
 
   /** While this lasts, reading another frame would only copy it in vain. */
   get queueFull(): boolean {
-    return this.previewIpcPort !== null && this.#inFlightSince > 0 && this.#pending !== null;
+    return (
+      this.previewIpcPort !== null && this.#previewIpcInFlightSince > 0 && this.#previewIpcPending !== null
+    );
   }
 
   attachIpcPreviewPort(port: PreviewPort | null): void {
@@ -55,15 +57,14 @@ export class PreviewTransport {
     log.debug("IPC preview port attached");
     port.on("message", (message) => {
       if (this.previewIpcPort !== port || (message as { type?: unknown } | null)?.type !== "ack") return;
-      this.#inFlightSince = 0;
-      this.#flushPending();
+      this.#previewIpcInFlightSince = 0;
+      this.#flushIpcPendingFrame();
     });
     port.on("close", () => {
       if (this.previewIpcPort !== port) return;
       log.debug("IPC preview port closed");
       this.#forgetPort();
-      // Failures counted while the page was going do not speak against the camera.
-      this.#camera.loop.forgetFailures();
+      this.emit("port-closed");
     });
   }
 
@@ -78,23 +79,27 @@ export class PreviewTransport {
   }
 
   /** A new camera session starts with nothing in flight; the port belongs to the page's window and stays. */
-  forgetFrames(): void {
-    this.#inFlightSince = 0;
-    this.#pending = null;
+  resetCameraState(): void {
+    this.#previewIpcInFlightSince = 0;
+    this.#previewIpcPending = null;
     this.previewIpcQueueDropped = 0;
+  }
+
+  countDroppedFrame(): void {
+    this.previewIpcQueueDropped += 1;
   }
 
   emitIpcPreviewFrame(frame: FrameRead, timestampMs: number): void {
     const message = this.buildIpcPreviewPayload(frame, timestampMs);
     if (!this.previewIpcPort) {
-      this.#enqueueFallback(message);
-    } else if (this.#inFlightSince === 0) {
-      if (!this.#post(message)) this.enterIpcPreviewFallback(message);
+      this.#enqueueIpcPreviewFallback(message);
+    } else if (this.#previewIpcInFlightSince === 0) {
+      if (!this.#postIpcPreviewPayload(message)) this.enterIpcPreviewFallback(message);
     } else if (this.handlePreviewAckStall()) {
       this.enterIpcPreviewFallback(message);
     } else {
       this.#dropPending();
-      this.#pending = message;
+      this.#previewIpcPending = message;
     }
   }
 
@@ -103,13 +108,13 @@ export class PreviewTransport {
    * frame, so that the stream goes on with a fresh one.
    */
   handlePreviewAckStall(): boolean {
-    if (!this.previewIpcPort || this.#inFlightSince === 0) return false;
-    const stalledForMs = nowMillis() - this.#inFlightSince;
+    if (!this.previewIpcPort || this.#previewIpcInFlightSince === 0) return false;
+    const stalledForMs = nowMillis() - this.#previewIpcInFlightSince;
     if (stalledForMs <= IPC_PREVIEW_ACK_TIMEOUT_MS) return false;
     this.#dropPending();
     if (stalledForMs < IPC_PREVIEW_STALL_TIMEOUT_MS) return false;
     log.warn("IPC preview port unresponsive; switching to throttled renderer event fallback", {
-      cameraKey: this.#camera.open.selectedCamera?.key ?? "",
+      cameraKey: this.#needs.open.selectedCamera?.key ?? "",
       stalledForMs,
       queueDroppedFrames: this.previewIpcQueueDropped,
     });
@@ -123,7 +128,7 @@ export class PreviewTransport {
   }
 
   buildIpcPreviewPayload(frame: FrameRead, timestampMs: number): PreviewFrameMessage {
-    const { selectedCamera, cameraSessionId } = this.#camera.open;
+    const { selectedCamera, cameraSessionId } = this.#needs.open;
     const data = frame.data!;
     const message: PreviewFrameMessage = {
       sessionId: cameraSessionId,
@@ -151,59 +156,59 @@ export class PreviewTransport {
   }
 
   /** Posting copies the bytes before it returns, so the frame's slot goes back at once. */
-  #post(message: PreviewFrameMessage): boolean {
+  #postIpcPreviewPayload(message: PreviewFrameMessage): boolean {
     try {
       this.previewIpcPort!.post({ type: "frame", ...message });
     } catch (error) {
       log.warn("IPC preview port send failed; falling back to renderer event", describeError(error));
       return false;
     }
-    this.#inFlightSince = nowMillis();
-    this.#releaseSlot(message);
+    this.#previewIpcInFlightSince = nowMillis();
+    this.#releaseDirectPreviewPayload(message);
     return true;
   }
 
-  #flushPending(): void {
-    const message = this.#pending;
+  #flushIpcPendingFrame(): void {
+    const message = this.#previewIpcPending;
     if (!message) return;
-    this.#pending = null;
-    if (!this.#post(message)) this.enterIpcPreviewFallback(message);
+    this.#previewIpcPending = null;
+    if (!this.#postIpcPreviewPayload(message)) this.enterIpcPreviewFallback(message);
   }
 
   #dropPending(): void {
-    if (!this.#pending) return;
-    this.#releaseSlot(this.#pending);
-    this.#pending = null;
+    if (!this.#previewIpcPending) return;
+    this.#releaseDirectPreviewPayload(this.#previewIpcPending);
+    this.#previewIpcPending = null;
     this.previewIpcQueueDropped += 1;
   }
 
   /** No timer sends a held frame: the next one replaces it, and an event always carries the newest. */
-  #enqueueFallback(message: PreviewFrameMessage): void {
-    if (this.#fallbackPending) {
-      this.#releaseSlot(this.#fallbackPending);
+  #enqueueIpcPreviewFallback(message: PreviewFrameMessage): void {
+    if (this.#previewFallbackPending) {
+      this.#releaseDirectPreviewPayload(this.#previewFallbackPending);
       this.previewIpcQueueDropped += 1;
     }
-    this.#fallbackPending = message;
+    this.#previewFallbackPending = message;
     const now = nowMillis();
-    const waited = now - this.#fallbackLastSentAt;
-    if (this.#fallbackLastSentAt > 0 && waited < this.#camera.producer.previewEmitIntervalMs) return;
-    if (this.#camera.events.pageIsBehind) return;
-    this.#fallbackPending = null;
-    this.#fallbackLastSentAt = now;
+    const waited = now - this.#previewFallbackLastSentAt;
+    if (this.#previewFallbackLastSentAt > 0 && waited < this.#needs.producer.previewEmitIntervalMs) return;
+    if (this.#needs.events.pageIsBehind) return;
+    this.#previewFallbackPending = null;
+    this.#previewFallbackLastSentAt = now;
     this.#sendAsEvent(message);
   }
 
   #sendAsEvent(message: PreviewFrameMessage): void {
-    this.#camera.events.send("camera:frame", message);
-    this.#releaseSlot(message);
+    this.#needs.events.send("camera:frame", message);
+    this.#releaseDirectPreviewPayload(message);
   }
 
   #forgetPort(): void {
     this.previewIpcPort = null;
-    this.forgetFrames();
-    this.#fallbackPending = null;
-    this.#fallbackLastSentAt = 0;
-    const { native, open } = this.#camera;
+    this.resetCameraState();
+    this.#previewFallbackPending = null;
+    this.#previewFallbackLastSentAt = 0;
+    const { native, open } = this.#needs;
     if (!open.selectedCamera) return;
     try {
       native.cameraPreviewReleaseAllDirectSlots?.(open.selectedCamera.index);
@@ -212,8 +217,8 @@ export class PreviewTransport {
     }
   }
 
-  #releaseSlot({ directSlot, sequence }: PreviewFrameMessage): void {
-    const { native, open } = this.#camera;
+  #releaseDirectPreviewPayload({ directSlot, sequence }: PreviewFrameMessage): void {
+    const { native, open } = this.#needs;
     if (!open.selectedCamera || directSlot === undefined || directSlot < 0 || !sequence || sequence < 0)
       return;
     try {

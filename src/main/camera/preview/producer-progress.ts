@@ -11,17 +11,17 @@ function counter(value: number | undefined): number | null {
 export class ProducerProgress {
   lastPreviewProducerFrameCount = 0;
   /** When the frame count last rose; 0 when no producer runs. */
-  #lastProgressAt = 0;
-  /** Drops up to here are history. */
-  #droppedFrames = 0;
+  #lastPreviewProducerProgressAt = 0;
+  /** Drops up to this count have already been reported. */
+  #lastPreviewProducerDroppedFrames = 0;
 
   resetPreviewProducerProgress(now = nowMillis()): void {
     this.lastPreviewProducerFrameCount = 0;
-    this.#lastProgressAt = now;
-    this.#droppedFrames = 0;
+    this.#lastPreviewProducerProgressAt = now;
+    this.#lastPreviewProducerDroppedFrames = 0;
   }
 
-  forgetCamera(): void {
+  resetCameraState(): void {
     this.resetPreviewProducerProgress(0);
   }
 
@@ -30,22 +30,25 @@ export class ProducerProgress {
     const produced = counter(read?.producedFrames);
     if (produced !== null && produced > this.lastPreviewProducerFrameCount) {
       this.lastPreviewProducerFrameCount = produced;
-      this.#lastProgressAt = now;
+      this.#lastPreviewProducerProgressAt = now;
     }
-    if (!hasDelivered || this.#lastProgressAt === 0) return false;
-    return now - this.#lastProgressAt >= PREVIEW_PRODUCER_STALL_TIMEOUT_MS;
+    if (!hasDelivered || this.#lastPreviewProducerProgressAt === 0) return false;
+    return now - this.#lastPreviewProducerProgressAt >= PREVIEW_PRODUCER_STALL_TIMEOUT_MS;
   }
 
   /** One old failure comes back with every empty read; it is new only once. */
   hasNewPreviewProducerFailure(read: FrameRead): boolean {
     const dropped = counter(read.droppedFrames);
     if (dropped === null) return true;
-    if (dropped <= this.#droppedFrames) return false;
-    this.#droppedFrames = dropped;
+    if (dropped <= this.#lastPreviewProducerDroppedFrames) return false;
+    this.#lastPreviewProducerDroppedFrames = dropped;
     return true;
   }
 
   recordPreviewProducerDropBaseline(read: FrameRead): void {
-    this.#droppedFrames = Math.max(this.#droppedFrames, counter(read.droppedFrames) ?? 0);
+    this.#lastPreviewProducerDroppedFrames = Math.max(
+      this.#lastPreviewProducerDroppedFrames,
+      counter(read.droppedFrames) ?? 0,
+    );
   }
 }

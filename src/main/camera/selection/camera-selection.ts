@@ -1,5 +1,3 @@
-import type { CaptureLayer } from "@quillon/framekit";
-import type { ShellWindow } from "@vistrel/shell";
 import type {
   CameraDescriptor,
   CameraFormat,
@@ -8,37 +6,35 @@ import type {
 } from "../../../shared/contract/camera.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { safeString } from "../../foundation/utils.ts";
-import type { CameraEvents } from "../camera-events.ts";
-import type { CameraApp, CameraSettings } from "../camera-service-options.ts";
+import type { CameraCore } from "../camera-core.ts";
+import type {
+  CameraScale,
+  DriverSetup,
+  VendorBindingResult,
+  VendorControls,
+  WifiCameraProvider,
+} from "../collaborators.ts";
+import type { VendorBinding } from "../controls/vendor-binding.ts";
 import { bestCameraFormat } from "../formats/camera-format-selection.ts";
+import type { FrameLoop } from "../frame-loop.ts";
 import { bestFormat, type CameraListing } from "../listing/camera-listing.ts";
-import type { CameraBackend } from "../native/camera-backend.ts";
-import type { OpenCamera } from "../open-camera.ts";
-import type { FrameLoop } from "../preview/frame-loop.ts";
-import { offerDinoDriverSetup } from "../vendor/dino-driver-setup.ts";
-import type { VendorBindingResult, VendorIntegrations } from "../vendor/vendor-integrations.ts";
 import { type CameraStart, isSameMode } from "./camera-start.ts";
-import type { FirstFrameDeadline } from "./first-frame-deadline.ts";
 
 const log = createLogger("camera-service");
 
-interface Needs {
-  readonly native: CaptureLayer;
-  readonly backend: CameraBackend;
-  readonly open: OpenCamera;
-  readonly events: CameraEvents;
-  readonly vendor: VendorIntegrations;
+interface Needs extends Pick<CameraCore, "native" | "backend" | "open" | "events" | "firstFrame"> {
   readonly listing: CameraListing;
   readonly start: CameraStart;
-  readonly loop: FrameLoop;
-  readonly firstFrame: FirstFrameDeadline;
-  readonly app: CameraApp;
-  readonly mainWindow: ShellWindow | null;
-  readonly settingsStore: CameraSettings | null;
+  readonly frameLoop: FrameLoop;
+  readonly binding: VendorBinding;
+  readonly vendor: Pick<VendorControls, "shouldBindAfterCameraStart" | "bindToSelectedCamera">;
+  readonly driverSetup: DriverSetup;
+  readonly scale: Pick<CameraScale, "resetCalibrationDefaultSession">;
+  readonly wifi: Pick<WifiCameraProvider, "selectWifiCamera" | "wifiStopPromise">;
   stopCamera(): void;
 }
 
-/** Where a selection stands: the newest camera operation that is its own. */
+/** The latest camera operation that belongs to a selection. */
 interface Turn {
   operationId: number;
 }
@@ -55,42 +51,45 @@ export function cameraSelectionSignature(request: CameraSelectionRequest): strin
   return JSON.stringify([safeString(key), whole(width), whole(height), whole(formatIndex)]);
 }
 
-/** Carries a choice of the user through: camera, mode, maker's controls, live picture. */
+/** Opens the camera that the user chose: resolves the mode, binds vendor controls and starts the preview. */
 export class CameraSelection {
-  /** The camera session whose maker's controls are being bound while the picture already runs. */
-  vendorBindingSessionId: number | null = null;
-  #inFlight: SelectionInFlight | null = null;
-  readonly #camera: Needs;
+  #needsSelectionInFlight: SelectionInFlight | null = null;
+  readonly #needs: Needs;
 
-  constructor(camera: Needs) {
-    this.#camera = camera;
+  constructor(needs: Needs) {
+    this.#needs = needs;
   }
 
   /** Joins an identical selection that is still running, unless a stop or a listing has overtaken it. */
   selectCamera(request: CameraSelectionRequest): Promise<CameraSelectionResult> {
-    const { open } = this.#camera;
+    const { open } = this.#needs;
     const signature = cameraSelectionSignature(request);
-    const running = this.#inFlight;
+    const running = this.#needsSelectionInFlight;
     if (running?.signature === signature && running.turn.operationId === open.cameraOperationId) {
       log.debug("Camera select coalesced; identical selection is already in progress", request);
       return running.result;
     }
     const turn = { operationId: open.cameraOperationId };
     const result = this.#selectCameraInternal(request, turn).finally(() => {
-      if (this.#inFlight?.turn === turn) this.#inFlight = null;
+      if (this.#needsSelectionInFlight?.turn === turn) this.#needsSelectionInFlight = null;
     });
-    this.#inFlight = { signature, turn, result };
+    this.#needsSelectionInFlight = { signature, turn, result };
     return result;
   }
 
   async #selectCameraInternal(request: CameraSelectionRequest, turn: Turn): Promise<CameraSelectionResult> {
-    const { native, open, events, vendor, listing, start, loop } = this.#camera;
+    const { native, open, events, vendor, driverSetup, scale, wifi, listing, start, frameLoop } = this.#needs;
     if (listing.availableCameras.length === 0) {
       const listed = listing.listCameras();
       turn.operationId = open.cameraOperationId;
       await listed;
     }
     const camera = this.#findCamera(request);
+    if (camera.source === "wifi") {
+      const selected = wifi.selectWifiCamera(camera, request);
+      turn.operationId = open.cameraOperationId;
+      return selected;
+    }
     const format = this.#findFormat(camera, request);
     if (this.#isStreaming(camera, format)) return this.#answerStreaming();
 
@@ -98,12 +97,11 @@ export class CameraSelection {
     const permission = native.cameraHasVideoCaptureAuth?.() ?? native.STATUS_AUTHORIZED;
     if (permission !== native.STATUS_AUTHORIZED) native.cameraAskVideoCaptureAuth?.();
 
-    this.#camera.stopCamera();
+    this.#needs.stopCamera();
     const operationId = open.beginCameraOperation();
     turn.operationId = operationId;
-    open.selectedCamera = camera;
-    open.cameraSessionId += 1;
-    const sessionId = open.cameraSessionId;
+    scale.resetCalibrationDefaultSession();
+    const sessionId = open.beginCameraSession(camera);
     const assertCurrent = () => open.assertCameraOperationCurrent(operationId, camera, sessionId);
     events.emitCameraStatus(
       "connecting",
@@ -112,6 +110,8 @@ export class CameraSelection {
       camera,
       "previewWaitingCamera",
     );
+    await wifi.wifiStopPromise;
+    assertCurrent();
 
     let binding: VendorBindingResult | undefined;
     const bindLater = vendor.shouldBindAfterCameraStart(camera);
@@ -121,18 +121,18 @@ export class CameraSelection {
     }
     const startResult = start.applyCameraFormat(format);
     if (startResult < 0) {
-      this.#camera.stopCamera();
+      this.#needs.stopCamera();
       throw new Error(
         `Could not start ${camera.deviceName} at ${format.width}x${format.height} (native code ${startResult}). Close other camera apps, reconnect the device, or try another resolution.`,
       );
     }
-    // At once: a backend fills its ring of frames from the start, and a full ring reads as a failure.
-    loop.startFrameLoop();
+    // Start polling immediately: the backend reports a full ring buffer as a failure.
+    frameLoop.startFrameLoop();
     if (bindLater) {
-      binding = await this.#bindWhileStreaming(camera, sessionId);
+      binding = await this.#needs.binding.bindWhileStreaming(camera, sessionId);
       assertCurrent();
     }
-    if (camera.type === "DINO_LITE") await offerDinoDriverSetup(this.#camera, assertCurrent);
+    if (camera.type === "DINO_LITE") await driverSetup.offerDinoDriverSetup(assertCurrent);
     if (binding?.warning) {
       events.emitCameraStatus("warning", binding.warning, true, camera, binding.warningKey ?? undefined);
     }
@@ -149,7 +149,7 @@ export class CameraSelection {
   }
 
   #findCamera({ key }: CameraSelectionRequest): CameraDescriptor {
-    const { listing } = this.#camera;
+    const { listing } = this.#needs;
     const camera = key ? listing.findCameraByKey(key) : listing.availableCameras[0];
     if (camera) return camera;
     throw new Error(
@@ -160,7 +160,7 @@ export class CameraSelection {
   }
 
   #findFormat(camera: CameraDescriptor, request: CameraSelectionRequest): CameraFormat {
-    const preferNativeYuv = this.#camera.backend.supportsNativeOutput;
+    const preferNativeYuv = this.#needs.backend.supportsNativeOutput;
     const ofSize = camera.formats.filter(
       ({ width, height }) => width === request.width && height === request.height,
     );
@@ -174,10 +174,10 @@ export class CameraSelection {
   }
 
   #isStreaming(camera: CameraDescriptor, format: CameraFormat): boolean {
-    const { open, loop } = this.#camera;
+    const { open, frameLoop } = this.#needs;
     return (
-      !loop.previewPaused &&
-      loop.running &&
+      !frameLoop.previewPaused &&
+      frameLoop.running &&
       open.selectedCamera?.key === camera.key &&
       isSameMode(open.selectedFormat, format)
     );
@@ -185,7 +185,7 @@ export class CameraSelection {
 
   /** Nothing is restarted, but a page that has just loaded learns that the picture runs. */
   #answerStreaming(): CameraSelectionResult {
-    const { open, events, firstFrame } = this.#camera;
+    const { open, firstFrame } = this.#needs;
     const camera = open.selectedCamera!;
     const format = open.selectedFormat!;
     log.info("Camera select skipped; already selected", {
@@ -195,24 +195,7 @@ export class CameraSelection {
       format,
       firstPreviewFrameReceived: firstFrame.firstPreviewFrameReceived,
     });
-    if (firstFrame.firstPreviewFrameReceived) {
-      events.emitCameraStatus(
-        "ready",
-        `Streaming from ${camera.deviceName}`,
-        false,
-        camera,
-        "cameraStatusStreaming",
-      );
-    }
+    if (firstFrame.firstPreviewFrameReceived) firstFrame.emitReadyStatus();
     return { camera, format, startResult: 0, sessionId: open.cameraSessionId };
-  }
-
-  async #bindWhileStreaming(camera: CameraDescriptor, sessionId: number): Promise<VendorBindingResult> {
-    this.vendorBindingSessionId = sessionId;
-    try {
-      return await this.#camera.vendor.bindToSelectedCamera(camera);
-    } finally {
-      if (this.vendorBindingSessionId === sessionId) this.vendorBindingSessionId = null;
-    }
   }
 }

@@ -1,15 +1,10 @@
-import type { CameraFrameInfo, CaptureLayer } from "@quillon/framekit";
+import { EventEmitter } from "node:events";
+import type { CameraFrameInfo } from "@quillon/framekit";
 import type { CameraFormat } from "../../../shared/contract/camera.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
-import type { CameraEvents } from "../camera-events.ts";
-import type { CaptureShutdown } from "../capture-access.ts";
+import type { CameraCore } from "../camera-core.ts";
+import type { CameraRecorder } from "../collaborators.ts";
 import { buildCameraFormatAttemptPlan, type CameraStartAttempt } from "../formats/camera-format-selection.ts";
-import type { CameraBackend } from "../native/camera-backend.ts";
-import type { OpenCamera } from "../open-camera.ts";
-import type { FrameLoop } from "../preview/frame-loop.ts";
-import type { PreviewProducer } from "../preview/preview-producer.ts";
-import type { ProducerProgress } from "../preview/producer-progress.ts";
-import type { FirstFrameDeadline } from "./first-frame-deadline.ts";
 
 const RESULT_NO_CAMERA = -1;
 const RESULT_BACKEND_THREW = -512;
@@ -32,31 +27,28 @@ export interface BgraRecoveryResult {
   succeeded: boolean;
 }
 
-interface Needs {
-  readonly native: CaptureLayer;
-  readonly backend: CameraBackend;
-  readonly open: OpenCamera;
-  readonly events: CameraEvents;
-  readonly producer: PreviewProducer;
-  readonly progress: ProducerProgress;
-  readonly firstFrame: FirstFrameDeadline;
-  readonly loop: FrameLoop;
-  readonly capture: Pick<CaptureShutdown, "stopVideoRecordingForCameraShutdown">;
+interface Needs
+  extends Pick<
+    CameraCore,
+    "native" | "backend" | "open" | "events" | "producer" | "progress" | "firstFrame"
+  > {
+  readonly recorder: CameraRecorder;
 }
 
 /** Starts the selected camera, trying its delivery paths in order, and restarts it once on the compatible one. */
-export class CameraStart {
+export class CameraStart extends EventEmitter<{ recovering: [] }> {
   /** The camera's own pixel format is delivered, not BGRA. */
   activeNativeOutput = false;
   runtimeBgraFallbackAttempted = false;
   cameraRecoveryInProgress = false;
-  readonly #camera: Needs;
+  readonly #needs: Needs;
 
-  constructor(camera: Needs) {
-    this.#camera = camera;
+  constructor(needs: Needs) {
+    super();
+    this.#needs = needs;
   }
 
-  forgetCamera(): void {
+  resetCameraState(): void {
     this.activeNativeOutput = false;
     this.runtimeBgraFallbackAttempted = false;
     this.cameraRecoveryInProgress = false;
@@ -64,7 +56,7 @@ export class CameraStart {
 
   /** Returns 0 or more when the camera streams, else the failure code of the last attempt. */
   applyCameraFormat(format: CameraFormat | null, options: CameraFormatApplyOptions = {}): number {
-    const { open, firstFrame } = this.#camera;
+    const { open, firstFrame } = this.#needs;
     const camera = open.selectedCamera;
     if (!camera || !format) return RESULT_NO_CAMERA;
     if (!options.forceRestart && isSameMode(open.selectedFormat, format)) return 0;
@@ -94,14 +86,14 @@ export class CameraStart {
     }
 
     this.stopCaptureForRetry("all camera start attempts failed");
-    open.selectedFormat = null;
+    open.setSelectedFormat(null);
     log.error("All camera capture start attempts failed", { format, attempts, lastResult, reason });
     return lastResult;
   }
 
   /** Restarts a camera whose own pixel format cannot be processed, once, with output that the backend converts. */
   recoverActiveNativeOutputAsBgra(reason: string, nativeResult?: number): BgraRecoveryResult {
-    const { open, backend, events } = this.#camera;
+    const { open, backend, events } = this.#needs;
     if (this.cameraRecoveryInProgress) {
       log.debug("Camera BGRA recovery request coalesced", { reason });
       return { attempted: true, succeeded: true };
@@ -111,7 +103,7 @@ export class CameraStart {
       nativeResult,
       cameraKey: open.selectedCamera?.key,
       format: open.selectedFormat,
-      directShow: backend.isDirectShow,
+      directShow: backend.isDirectShowBackend,
       activeNativeOutput: this.activeNativeOutput,
       runtimeBgraFallbackAttempted: this.runtimeBgraFallbackAttempted,
     };
@@ -123,7 +115,7 @@ export class CameraStart {
 
     this.runtimeBgraFallbackAttempted = true;
     this.cameraRecoveryInProgress = true;
-    this.#camera.loop.forgetFailures();
+    this.emit("recovering");
     events.emitCameraStatus(
       "recovering",
       "The native camera stream could not be processed. Retrying with the compatible BGRA path.",
@@ -132,7 +124,7 @@ export class CameraStart {
       "cameraStatusRecovering",
     );
     log.warn("Starting runtime camera recovery through BGRA", details);
-    this.#camera.capture.stopVideoRecordingForCameraShutdown();
+    this.#needs.recorder.stopVideoRecordingForCameraShutdown();
     let result: number;
     try {
       result = this.applyCameraFormat(open.selectedFormat, {
@@ -160,29 +152,29 @@ export class CameraStart {
   }
 
   cameraStartAttempts(format: CameraFormat, forceBgra: boolean): CameraStartAttempt[] {
-    const { open, backend } = this.#camera;
+    const { open, backend } = this.#needs;
     const formats = open.selectedCamera?.formats ?? [];
     return buildCameraFormatAttemptPlan(format, formats, {
       nativeOutput: backend.supportsNativeOutput,
       forceBgra,
-      supportsNativeOutput: (candidate) => backend.shouldRequestNativeOutput(candidate),
+      supportsNativeOutput: (candidate) => backend.shouldRequestNativeCameraOutput(candidate),
     });
   }
 
   /** Every attempt starts from a stopped device. */
   stopCaptureForRetry(reason: string): void {
-    const { native, open, producer } = this.#camera;
+    const { native, open, producer } = this.#needs;
     if (!open.selectedCamera) return;
     try {
       native.cameraStopCapture(open.selectedCamera.index);
     } catch (error) {
       log.debug("Camera stop during retry did not complete cleanly", { reason, error: describeError(error) });
     }
-    producer.previewDirectViews = [];
+    producer.forgetDirectSlots();
   }
 
   #tryAttempt(attempt: CameraStartAttempt, details: object): number {
-    const { native, open, producer, progress, firstFrame } = this.#camera;
+    const { native, open, producer, progress, firstFrame } = this.#needs;
     const { index } = open.selectedCamera!;
     const { width, height, formatIndex } = attempt.format;
     let startResult: number;
@@ -194,7 +186,7 @@ export class CameraStart {
         log.warn("Camera capture start attempt failed", { ...details, result: startResult, nativeError });
         return startResult;
       }
-      open.selectedFormat = attempt.format;
+      open.setSelectedFormat(attempt.format);
       progress.resetPreviewProducerProgress();
       frameInfo = native.cameraFrameInfo?.(index);
       const previewResult = producer.startPreviewProducer();
@@ -232,7 +224,7 @@ export class CameraStart {
 
   #abandonAttempt(): void {
     this.stopCaptureForRetry("preview producer start failure");
-    this.#camera.open.selectedFormat = null;
+    this.#needs.open.setSelectedFormat(null);
   }
 }
 

@@ -1,5 +1,5 @@
 import type { CaptureLayer } from "@quillon/framekit";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 
 const PROPERTIES = [
   ["brightness", "VIDEOPROCAMP_BRIGHTNESS"],

@@ -1,7 +1,7 @@
 import { availableParallelism } from "node:os";
 import { captureCandidatePlan } from "@quillon/framekit";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 import type { Clock } from "../clock.ts";
 import { type CaptureCandidate, isEncodedFrame } from "./capture-frame.ts";
 import type { CaptureFrames } from "./capture-frames.ts";

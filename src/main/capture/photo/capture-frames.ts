@@ -1,7 +1,7 @@
 import type { FrameGrab, FrameRead } from "@quillon/framekit";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { JPEG_TYPES, normalizedFormatType } from "../../camera/formats/camera-format-selection.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 import {
   BYTES_PER_PIXEL,
   type CaptureCandidate,

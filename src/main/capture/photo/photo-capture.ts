@@ -4,9 +4,9 @@ import type {
   CaptureRequest,
   GScopeControlState,
 } from "../../../shared/contract/index.ts";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { normalizeDeviceId } from "../../foundation/utils.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 import type { Clock } from "../clock.ts";
 import type { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";
 import type { CaptureSession } from "../session/capture-session.ts";

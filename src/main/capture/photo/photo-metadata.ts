@@ -6,8 +6,8 @@ import type {
   ImageMirroring,
   MagnificationPayload,
 } from "../../../shared/contract/index.ts";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 import { createCaptureUuid } from "../metadata/capture-uuid.ts";
 import { readImageControls } from "../metadata/image-control-values.ts";
 import { normalizedTriggerQualityAssessment } from "../metadata/trigger-quality.ts";

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { makeFolderSync } from "../../foundation/atomic-file.ts";
 import { formatDateForPath } from "../../foundation/session-utils.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 
 const TEMP_CAPTURE_ROOT_NAME = "Vistrel_TemporaryCaptures";
 

@@ -1,6 +1,6 @@
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { fillText, type MainTextKey, mainText, resolveLanguage } from "../../foundation/texts/index.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 import { captureSaveErrorMessageKey, classifyCaptureSaveError } from "./capture-save-errors.ts";
 
 const log = createLogger("camera-service");

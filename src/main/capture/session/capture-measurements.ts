@@ -1,9 +1,9 @@
 import { readFile } from "node:fs/promises";
 import type { CaptureRecord, SaveMeasurementsRequest } from "../../../shared/contract/index.ts";
 import { normalizeMeasurements } from "../../../shared/measurement-list.ts";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { atomicWriteFile } from "../../foundation/atomic-file.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 import { updateExifMetadataInJpeg } from "../metadata/exif-utils.ts";
 import type { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";
 import type { CaptureSessions } from "./capture-sessions.ts";

@@ -8,12 +8,12 @@ import type {
   SessionInfo,
   SessionLoadProgress,
 } from "../../../shared/contract/index.ts";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { makeFolderSync } from "../../foundation/atomic-file.ts";
 import { createSessionFolder } from "../../foundation/session-utils.ts";
 import { mainText, resolveLanguage } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 import { CaptureSession } from "./capture-session.ts";
 import { loadSessionFolder } from "./session-loader.ts";
 

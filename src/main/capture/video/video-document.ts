@@ -5,8 +5,8 @@ import type {
   VideoRecordingStatus,
 } from "../../../shared/contract/index.ts";
 import { PRESETS } from "../../../shared/video-recording-quality.ts";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { normalizeDeviceId } from "../../foundation/utils.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 import type { Clock } from "../clock.ts";
 import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";
 import { createCaptureUuid } from "../metadata/capture-uuid.ts";

@@ -3,8 +3,8 @@ import { basename } from "node:path";
 import { wifiCounterDelta } from "@quillon/framekit";
 import { VIDEO_RECORDING_ENABLED } from "../../../shared/constants.ts";
 import type { VideoRecordingStartOptions, VideoRecordingStatus } from "../../../shared/contract/index.ts";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 import type { Clock } from "../clock.ts";
 import type { CaptureSessions } from "../session/capture-sessions.ts";
 import { publishTake, type Take } from "./take.ts";
@@ -26,11 +26,11 @@ export class VideoRecording {
   wifiRecordingSize: { width: number; height: number } | null = null;
   /** From the start until the file is published or given up, also when the encoder ended the take by itself. */
   #take: Take | null = null;
-  #autoStopTimer: NodeJS.Timeout | undefined;
-  #durationLimitMs: number | null = null;
-  #stoppedAutomatically = false;
+  #recordingAutoStopTimer: NodeJS.Timeout | undefined;
+  #recordingDurationLimitMs: number | null = null;
+  #recordingStoppedAutomatically = false;
   /** The result of the last take, which polls answer until the next one starts. */
-  #completedStatus: VideoRecordingStatus | null = null;
+  #completedVideoRecordingStatus: VideoRecordingStatus | null = null;
   readonly #camera: CaptureCamera;
   readonly #sessions: Pick<CaptureSessions, "current" | "ensureFolder" | "add">;
   readonly #clock: Clock;
@@ -56,12 +56,12 @@ export class VideoRecording {
     const camera = this.#camera;
     if (!VIDEO_RECORDING_ENABLED) throw new Error("Video recording is disabled");
     if (camera.localMode) throw new Error("Video recording is not available in local mode");
-    const running = this.#status();
+    const running = this.#nativeVideoRecordingStatus();
     if (running.recording) return running;
     this.#publishLeftTake();
 
-    const recorder = this.#recorder();
-    if (!this.#status().available || !recorder.cameraRecordingStart)
+    const recorder = this.#videoRecordingBackend();
+    if (!this.#nativeVideoRecordingStatus().available || !recorder.cameraRecordingStart)
       throw new Error("Video recording is not available on this computer");
     const { selectedCamera, selectedFormat, wifiSource } = camera;
     if (!selectedCamera || !selectedFormat || !camera.firstPreviewFrameReceived)
@@ -84,11 +84,11 @@ export class VideoRecording {
     this.#take = { ...paths, source, session, document, wifiBaseline };
     this.wifiRecordingSize = isWifi ? { width: video.width, height: video.height } : null;
     wifiSource?.setRecording(isWifi);
-    this.#completedStatus = null;
-    this.#stoppedAutomatically = false;
+    this.#completedVideoRecordingStatus = null;
+    this.#recordingStoppedAutomatically = false;
     this.#armAutoStop(video.durationLimitMs);
 
-    const status = this.#status();
+    const status = this.#nativeVideoRecordingStatus();
     log.info("Video recording started", { path: paths.finalPath, ...video, ...encoderOf(status) });
     return status;
   }
@@ -98,15 +98,20 @@ export class VideoRecording {
     this.wifiRecordingSize = null;
     this.#camera.wifiSource?.setRecording(false);
     this.clearVideoRecordingAutoStopTimer();
-    if (!this.#take && !this.#status().recording) return this.videoRecordingStatus();
+    if (!this.#take && !this.#nativeVideoRecordingStatus().recording) return this.videoRecordingStatus();
 
-    this.#stoppedAutomatically = automatically;
+    this.#recordingStoppedAutomatically = automatically;
     try {
-      this.#completedStatus = this.#finalize(reason);
-      return this.#completedStatus;
+      this.#completedVideoRecordingStatus = this.#finalizeVideoRecording(reason);
+      return this.#completedVideoRecordingStatus;
     } catch (error) {
       const { message } = describeError(error);
-      this.#completedStatus = { ...this.#status(), recording: false, outputPath: null, error: message };
+      this.#completedVideoRecordingStatus = {
+        ...this.#nativeVideoRecordingStatus(),
+        recording: false,
+        outputPath: null,
+        error: message,
+      };
       throw error;
     } finally {
       this.#take = null;
@@ -115,7 +120,7 @@ export class VideoRecording {
 
   /** What the page polls. A take that the encoder ended by itself is published first, so a path that is told exists. */
   videoRecordingStatus(): VideoRecordingStatus {
-    const status = this.#status();
+    const status = this.#nativeVideoRecordingStatus();
     if (this.#take && !status.recording) {
       try {
         return this.stopVideoRecording();
@@ -123,30 +128,33 @@ export class VideoRecording {
         // The failure is the completed status now.
       }
     }
-    if (!this.#take && this.#completedStatus)
-      return { ...this.#completedStatus, available: this.#status().available };
+    if (!this.#take && this.#completedVideoRecordingStatus)
+      return {
+        ...this.#completedVideoRecordingStatus,
+        available: this.#nativeVideoRecordingStatus().available,
+      };
     return status;
   }
 
   /** Before the camera goes: a take never outlives its camera, and never keeps it from closing. */
   stopVideoRecordingForCameraShutdown(): void {
     try {
-      if (this.#take || this.#status().recording) this.stopVideoRecording();
+      if (this.#take || this.#nativeVideoRecordingStatus().recording) this.stopVideoRecording();
     } catch (error) {
       log.error("Video recording stop failed during camera shutdown", describeError(error));
     }
   }
 
   clearVideoRecordingAutoStopTimer(): void {
-    clearTimeout(this.#autoStopTimer);
-    this.#autoStopTimer = undefined;
+    clearTimeout(this.#recordingAutoStopTimer);
+    this.#recordingAutoStopTimer = undefined;
   }
 
-  #finalize(reason: string | undefined): VideoRecordingStatus {
+  #finalizeVideoRecording(reason: string | undefined): VideoRecordingStatus {
     const take = this.#take;
-    const recorder = this.#recorder();
+    const recorder = this.#videoRecordingBackend();
     const result = recorder.cameraRecordingStop?.() ?? RECORDER_WITHOUT_STOP;
-    const status = this.#status();
+    const status = this.#nativeVideoRecordingStatus();
     const path = take?.temporaryPath ?? "";
     if (!(result >= 0)) {
       const error = status.error || this.#failureText(result);
@@ -182,21 +190,21 @@ export class VideoRecording {
   }
 
   /** A take is asked about, and stopped, on the recorder that started it, whatever camera is open now. */
-  #recorder(): VideoRecorder {
+  #videoRecordingBackend(): VideoRecorder {
     const source = this.#take?.source ?? this.#camera.selectedCamera?.source ?? "native";
     return videoRecorder(this.#camera.native, source);
   }
 
-  #status(): VideoRecordingStatus {
-    const recorder = this.#recorder();
+  #nativeVideoRecordingStatus(): VideoRecordingStatus {
+    const recorder = this.#videoRecordingBackend();
     return {
       available:
         VIDEO_RECORDING_ENABLED && !this.#camera.localMode && recorder.cameraRecordingAvailable?.() === true,
       ...recorderMembers(recorder.cameraRecordingStatus?.()),
       // The recorder goes on naming its temporary file after the end.
       outputPath: this.#take?.finalPath ?? null,
-      durationLimitMs: this.#durationLimitMs,
-      stoppedAutomatically: this.#stoppedAutomatically,
+      durationLimitMs: this.#recordingDurationLimitMs,
+      stoppedAutomatically: this.#recordingStoppedAutomatically,
     };
   }
 
@@ -230,16 +238,16 @@ export class VideoRecording {
   }
 
   #failureText(result: number): string {
-    const isNative = this.#recorder() === this.#camera.native;
+    const isNative = this.#videoRecordingBackend() === this.#camera.native;
     const lastError = isNative ? this.#camera.native.getLastError?.() : "";
     return lastError || `Native recorder failed with code ${result}`;
   }
 
   #armAutoStop(durationLimitMs: number | null): void {
     this.clearVideoRecordingAutoStopTimer();
-    this.#durationLimitMs = durationLimitMs;
+    this.#recordingDurationLimitMs = durationLimitMs;
     if (durationLimitMs === null) return;
-    this.#autoStopTimer = setTimeout(() => {
+    this.#recordingAutoStopTimer = setTimeout(() => {
       try {
         this.stopVideoRecording(true);
       } catch (error) {

@@ -5,7 +5,7 @@ import {
   recordingFrameRate,
   targetBitrate,
 } from "../../../shared/video-recording-quality.ts";
-import type { CaptureCamera } from "../../camera/capture-access.ts";
+import type { CaptureCamera } from "../capture-camera.ts";
 
 const MIN_BITRATE = 500_000;
 const MAX_DURATION_SECONDS = 7 * 24 * 60 * 60;

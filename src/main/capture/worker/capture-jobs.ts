@@ -27,11 +27,11 @@ type EncodeJpeg = (pixels: Uint8Array, width: number, height: number, quality: n
 
 /** Hands photos to the capture thread, and starts a new thread after one has failed. */
 export class CaptureJobs {
-  #worker: Worker | null = null;
-  #lastId = 0;
-  readonly #pending = new Map<number, PendingJob>();
+  #captureWorker: Worker | null = null;
+  #captureJobId = 0;
+  readonly #capturePending = new Map<number, PendingJob>();
   /** Threads that were told to end: their exit is no failure. */
-  readonly #expectedExits = new WeakSet<Worker>();
+  readonly #expectedCaptureWorkerExits = new WeakSet<Worker>();
   readonly #encode: EncodeJpeg;
   readonly #startWorker: () => Worker;
 
@@ -45,9 +45,9 @@ export class CaptureJobs {
   }
 
   ensureCaptureWorker(): Worker {
-    if (this.#worker) return this.#worker;
+    if (this.#captureWorker) return this.#captureWorker;
     const worker = this.#startWorker();
-    this.#worker = worker;
+    this.#captureWorker = worker;
     // Each handler knows its own thread, so a late event of an old one cannot touch the jobs of the next.
     worker.on("message", (message: CaptureJobResult | JpegEncodeRequest) => this.#hear(worker, message));
     worker.on("error", (error) => this.#failed(worker, error));
@@ -58,12 +58,12 @@ export class CaptureJobs {
   /** Resolves with the record of a photo that is safe on the disk. The candidates' pixels are given away. */
   runCaptureJob(job: Omit<CaptureJob, "id">, transfer: ArrayBuffer[]): Promise<CaptureRecord> {
     const worker = this.ensureCaptureWorker();
-    const id = ++this.#lastId;
+    const id = ++this.#captureJobId;
     return new Promise((resolve, reject) => {
-      const timeOut = () => this.#pending.has(id) && this.#timedOut(worker);
+      const timeOut = () => this.#capturePending.has(id) && this.#timedOut(worker);
       // When the program stood still, or the computer slept, an answer may be waiting: it is heard first.
       const timer = setTimeout(() => setImmediate(timeOut), CAPTURE_JOB_TIMEOUT_MS).unref();
-      this.#pending.set(id, { resolve, reject, worker, timer });
+      this.#capturePending.set(id, { resolve, reject, worker, timer });
       try {
         post(worker, { id, ...job }, transfer);
       } catch (error) {
@@ -73,14 +73,14 @@ export class CaptureJobs {
   }
 
   async dispose(): Promise<void> {
-    const worker = this.#worker;
-    for (const id of [...this.#pending.keys()])
+    const worker = this.#captureWorker;
+    for (const id of [...this.#capturePending.keys()])
       this.#settle(id)?.reject(new Error("Capture service disposed"));
     if (worker) await this.#end(worker);
   }
 
   #hear(worker: Worker, message: CaptureJobResult | JpegEncodeRequest): void {
-    if (this.#pending.get(message.id)?.worker !== worker) return;
+    if (this.#capturePending.get(message.id)?.worker !== worker) return;
     if ("type" in message) {
       void fulfillCaptureWorkerJpegEncode(worker, message, this.#encode, (error) =>
         log.error("Could not return failed native JPEG request to capture worker", describeError(error)),
@@ -96,7 +96,7 @@ export class CaptureJobs {
     log.error("Capture worker error", describeError(error));
     captureSentryException(error, { scope: "camera:capture-worker-error" });
     this.#rejectCaptureJobsForWorker(worker, error);
-    if (worker === this.#worker) void this.#end(worker);
+    if (worker === this.#captureWorker) void this.#end(worker);
   }
 
   #ended(worker: Worker, code: number): void {
@@ -106,11 +106,11 @@ export class CaptureJobs {
         : `Capture worker exited with code ${code}`,
     );
     this.#rejectCaptureJobsForWorker(worker, error);
-    if (code !== 0 && !this.#expectedExits.has(worker)) {
+    if (code !== 0 && !this.#expectedCaptureWorkerExits.has(worker)) {
       log.error("Capture worker exited unexpectedly", { code });
       captureSentryException(error, { scope: "camera:capture-worker-exit", extra: { code } });
     }
-    if (worker === this.#worker) this.#worker = null;
+    if (worker === this.#captureWorker) this.#captureWorker = null;
   }
 
   /** A thread that does not answer one job will not answer the next: all of its jobs fail with it. */
@@ -119,23 +119,24 @@ export class CaptureJobs {
       worker,
       new Error("Photo processing timed out. Please retry the capture."),
     );
-    if (worker === this.#worker) void this.#end(worker);
+    if (worker === this.#captureWorker) void this.#end(worker);
   }
 
   #end(worker: Worker): Promise<void> {
-    this.#worker = null;
-    this.#expectedExits.add(worker);
+    this.#captureWorker = null;
+    this.#expectedCaptureWorkerExits.add(worker);
     return terminateWorker(worker, "Capture");
   }
 
   #rejectCaptureJobsForWorker(worker: Worker, error: unknown): void {
-    for (const [id, job] of [...this.#pending]) if (job.worker === worker) this.#settle(id)?.reject(error);
+    for (const [id, job] of [...this.#capturePending])
+      if (job.worker === worker) this.#settle(id)?.reject(error);
   }
 
   #settle(id: number): PendingJob | undefined {
-    const job = this.#pending.get(id);
+    const job = this.#capturePending.get(id);
     clearTimeout(job?.timer);
-    this.#pending.delete(id);
+    this.#capturePending.delete(id);
     return job;
   }
 }

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Microscope, openCameraService } from "../../../../test/microscope.ts";
-import type { CameraApp } from "../camera-service-options.ts";
-import type { DinoLiteSetupProblem, VendorBindingResult } from "./vendor-integrations.ts";
+import { Microscope, openCameraService } from "../../../test/microscope.ts";
+import type { CameraApp } from "../camera/camera-host.ts";
+import type { VendorBindingResult } from "../camera/collaborators.ts";
+import type { DinoLiteSetupProblem } from "./vendor-integrations.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -17,7 +18,7 @@ test("the picture already runs while a maker's library takes hold of the camera"
   vendor.pollHardwareCapture = vi.fn(() => false);
   await service.listCameras();
   const selected = service.selectCamera();
-  vi.advanceTimersByTime(500);
+  await vi.advanceTimersByTimeAsync(500);
   expect(statuses()).toEqual(["connecting 1", "ready 1"]);
   expect(vendor.pollHardwareCapture).not.toHaveBeenCalled();
 
@@ -47,7 +48,7 @@ test.each([true, false])(
       "Camera operation was superseded by a newer device action",
     );
     expect(microscope.running).toBeNull();
-    expect(service.selectedCamera).toBeNull();
+    expect(service.core.open.selectedCamera).toBeNull();
   },
 );
 

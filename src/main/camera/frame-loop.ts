@@ -1,99 +1,122 @@
-import type { CaptureLayer, FrameRead } from "@quillon/framekit";
-import type { CameraDescriptor } from "../../../shared/contract/camera.ts";
-import { createLogger, describeError } from "../../foundation/app-logger.ts";
-import { captureSentryException } from "../../foundation/sentry-service.ts";
-import { nowMillis } from "../../foundation/utils.ts";
-import type { CameraEvents } from "../camera-events.ts";
-import type { SnapshotButton } from "../controls/snapshot-button.ts";
-import type { Magnification } from "../magnification.ts";
-import type { OpenCamera } from "../open-camera.ts";
-import type { QualityAssessment } from "../quality-assessment.ts";
-import type { CameraSelection } from "../selection/camera-selection.ts";
-import type { CameraStart } from "../selection/camera-start.ts";
-import type { FirstFrameDeadline } from "../selection/first-frame-deadline.ts";
-import type { VendorIntegrations } from "../vendor/vendor-integrations.ts";
-import type { PreviewProducer } from "./preview-producer.ts";
-import type { PreviewTransport } from "./preview-transport.ts";
-import type { ProducerProgress } from "./producer-progress.ts";
+import type { FrameRead } from "@quillon/framekit";
+import type { CameraDescriptor } from "../../shared/contract/camera.ts";
+import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { captureSentryException } from "../foundation/sentry-service.ts";
+import { nowMillis } from "../foundation/utils.ts";
+import type { CameraCore } from "./camera-core.ts";
+import type { CameraQuality, CameraScale, VendorControls } from "./collaborators.ts";
+import type { SnapshotButton } from "./controls/snapshot-button.ts";
+import type { VendorBinding } from "./controls/vendor-binding.ts";
+import { FIRST_FRAME_TIMEOUT_MS } from "./preview/first-frame-deadline.ts";
+import type { CameraStart } from "./selection/camera-start.ts";
 
 const FRAME_LOOP_INTERVAL_MS = 8;
 const CONSECUTIVE_FRAME_FAILURE_THRESHOLD = 30;
 const MAGNIFICATION_INTERVAL_MS = 500;
 const BUTTON_INTERVAL_MS = 100;
+const CAMERA_RESULT_OK = 0;
 const RESULT_NO = -256;
 
 const log = createLogger("camera-service");
 
-interface Needs {
-  readonly native: CaptureLayer;
-  readonly open: OpenCamera;
-  readonly events: CameraEvents;
-  readonly producer: PreviewProducer;
-  readonly progress: ProducerProgress;
-  readonly transport: PreviewTransport;
-  readonly firstFrame: FirstFrameDeadline;
-  readonly snapshotButton: SnapshotButton;
+interface Needs
+  extends Pick<
+    CameraCore,
+    "native" | "open" | "events" | "producer" | "progress" | "transport" | "firstFrame"
+  > {
   readonly start: CameraStart;
-  readonly selection: CameraSelection;
-  readonly vendor: VendorIntegrations;
-  readonly magnification: Magnification;
-  readonly quality: QualityAssessment;
+  readonly snapshotButton: SnapshotButton;
+  readonly binding: Pick<VendorBinding, "inProgress">;
+  readonly vendor: Pick<VendorControls, "pollHardwareCapture">;
+  readonly scale: Pick<CameraScale, "refreshMagnification">;
+  readonly quality: Pick<CameraQuality, "maybeRunQualityInference">;
   stopCamera(): void;
 }
 
-/** Reads the open camera, hands its frames on, and notices when it fails. */
+/** Polls the open camera for frames and button presses, and detects failures. */
 export class FrameLoop {
   previewPaused = false;
   consecutiveFrameFailures = 0;
-  #timer: NodeJS.Timeout | undefined;
+  #frameLoop: NodeJS.Timeout | undefined;
   #lastVendorPollAt = 0;
   #lastCaptureButtonPollAt = 0;
   #lastPreviewEmitAt = 0;
-  readonly #camera: Needs;
+  readonly #needs: Needs;
 
-  constructor(camera: Needs) {
-    this.#camera = camera;
+  constructor(needs: Needs) {
+    this.#needs = needs;
+    needs.firstFrame.on("timeout", (device) => this.#handleFirstFrameTimeout(device));
+    needs.start.on("recovering", () => this.#resetFailures());
+    // Failures counted while the page was closing are not the camera's fault.
+    needs.transport.on("port-closed", () => this.#resetFailures());
   }
 
   get running(): boolean {
-    return this.#timer !== undefined;
+    return this.#frameLoop !== undefined;
   }
 
   startFrameLoop(): void {
     this.stopFrameLoop();
     if (this.previewPaused) return;
-    this.forgetFailures();
+    this.#resetFailures();
     this.#lastPreviewEmitAt = 0;
     this.#schedule();
   }
 
   stopFrameLoop(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
+    clearTimeout(this.#frameLoop);
+    this.#frameLoop = undefined;
   }
 
-  forgetFailures(): void {
+  /** Used while the window is minimized. The capture keeps running: a blocked driver read cannot be interrupted. */
+  pausePreview(): void {
+    const { open, firstFrame } = this.#needs;
+    const camera = open.selectedCamera;
+    if (this.previewPaused || !camera) return;
+    this.previewPaused = true;
+    this.stopFrameLoop();
+    firstFrame.clearFirstFrameTimeout();
+    log.info("Preview paused", { cameraKey: camera.key, deviceName: camera.deviceName });
+  }
+
+  resumePreview(): void {
+    const { open, progress, firstFrame } = this.#needs;
+    const camera = open.selectedCamera;
+    if (!this.previewPaused || !camera) return;
+    this.previewPaused = false;
+    progress.resetPreviewProducerProgress();
+    if (!firstFrame.firstPreviewFrameReceived) firstFrame.armFirstFrameTimeout();
+    this.startFrameLoop();
+    log.info("Preview resumed", { cameraKey: camera.key, deviceName: camera.deviceName });
+  }
+
+  resetCameraState(): void {
+    this.previewPaused = false;
+    this.#resetFailures();
+  }
+
+  #resetFailures(): void {
     this.consecutiveFrameFailures = 0;
   }
 
   /** Each poll is scheduled after the one before it, so polls never overlap. */
   #schedule(): void {
-    this.#timer = setTimeout(() => {
-      const pass = this.#timer;
+    this.#frameLoop = setTimeout(() => {
+      const pass = this.#frameLoop;
       try {
         this.pollFrame();
       } catch (error) {
         this.#countException(error);
       }
       // A poll may have stopped the camera, and with it this loop.
-      if (this.#timer !== pass) return;
-      this.#timer = undefined;
-      if (this.#camera.open.selectedCamera) this.#schedule();
+      if (this.#frameLoop !== pass) return;
+      this.#frameLoop = undefined;
+      if (this.#needs.open.selectedCamera) this.#schedule();
     }, FRAME_LOOP_INTERVAL_MS);
   }
 
   pollFrame(): void {
-    const { open, transport, producer } = this.#camera;
+    const { open, transport, producer } = this.#needs;
     if (!open.selectedCamera) return;
     const now = nowMillis();
     if (transport.handlePreviewAckStall()) transport.enterIpcPreviewFallback(null);
@@ -107,7 +130,7 @@ export class FrameLoop {
 
   /** False when the camera was restarted or given up, which ends the poll. */
   #readFrame(now: number): boolean {
-    const { producer, progress, firstFrame } = this.#camera;
+    const { producer, progress, firstFrame } = this.#needs;
     const read = producer.readFrame();
     const stalled =
       producer.hasNativePreviewProducer() &&
@@ -116,7 +139,7 @@ export class FrameLoop {
       this.#recoverOrGiveUp("preview producer stalled", "preview producer stalled", frameFailureResult(read));
       return false;
     }
-    if (read?.result === 0 && read.data) {
+    if (read?.result === CAMERA_RESULT_OK && read.data) {
       this.#deliver(read, now);
       return true;
     }
@@ -124,25 +147,12 @@ export class FrameLoop {
   }
 
   #deliver(frame: FrameRead, now: number): void {
-    const { open, events, producer, progress, transport, firstFrame } = this.#camera;
+    const { producer, progress, transport, firstFrame } = this.#needs;
     this.consecutiveFrameFailures = 0;
     progress.recordPreviewProducerDropBaseline(frame);
-    if (!firstFrame.firstPreviewFrameReceived) {
-      firstFrame.firstPreviewFrameReceived = true;
-      firstFrame.clearFirstFrameTimeout();
-      const { deviceName } = open.selectedCamera!;
-      events.emitCameraStatus(
-        "ready",
-        `Streaming from ${deviceName}`,
-        false,
-        undefined,
-        "cameraStatusStreaming",
-      );
-    }
-    if (typeof frame.sequence === "number") {
-      producer.lastPreviewSequence = Math.max(producer.lastPreviewSequence, frame.sequence);
-    }
-    this.#camera.quality.maybeRunQualityInference(frame, now);
+    firstFrame.noteFrameReceived();
+    producer.noteFrameDelivered(frame);
+    this.#needs.quality.maybeRunQualityInference(frame, now);
     transport.emitIpcPreviewFrame(frame, frame.timestampMs || now);
     this.#lastPreviewEmitAt = now;
   }
@@ -153,13 +163,13 @@ export class FrameLoop {
     const nothingNewer = this.#nativeResultNo();
     if (Number(read.result) !== nothingNewer) return read.result < 0;
     const code = frameFailureResult(read);
-    return code < 0 && code !== nothingNewer && this.#camera.progress.hasNewPreviewProducerFailure(read);
+    return code < 0 && code !== nothingNewer && this.#needs.progress.hasNewPreviewProducerFailure(read);
   }
 
   #countFailedRead(read: FrameRead | undefined): boolean {
-    const { native, open, events, transport, start } = this.#camera;
+    const { native, open, events, transport, start } = this.#needs;
     const code = frameFailureResult(read);
-    transport.previewIpcQueueDropped += 1;
+    transport.countDroppedFrame();
     this.consecutiveFrameFailures += 1;
     if (this.consecutiveFrameFailures === 1) {
       log.warn("Camera preview frame processing failed; retrying", {
@@ -188,7 +198,7 @@ export class FrameLoop {
   #countException(error: unknown): void {
     this.consecutiveFrameFailures += 1;
     if (this.consecutiveFrameFailures === 1) {
-      this.#camera.events.emitCameraStatus(
+      this.#needs.events.emitCameraStatus(
         "recovering",
         `Temporary camera read failure; retrying: ${describeError(error).message}`,
         false,
@@ -202,8 +212,12 @@ export class FrameLoop {
   }
 
   #recoverOrGiveUp(recoveryReason: string, reason: string, nativeResult?: number): void {
-    if (this.#camera.start.recoverActiveNativeOutputAsBgra(recoveryReason, nativeResult).succeeded) return;
-    const { open, events, progress } = this.#camera;
+    if (this.#needs.start.recoverActiveNativeOutputAsBgra(recoveryReason, nativeResult).succeeded) return;
+    this.#handleCameraDisconnect(reason);
+  }
+
+  #handleCameraDisconnect(reason: string): void {
+    const { open, events, progress } = this.#needs;
     const camera = open.selectedCamera;
     if (!camera) return;
     log.warn("Camera disconnect detected", {
@@ -220,20 +234,41 @@ export class FrameLoop {
       camera,
       "cameraStatusDisconnected",
     );
-    this.#camera.stopCamera();
+    this.#needs.stopCamera();
+  }
+
+  #handleFirstFrameTimeout(camera: CameraDescriptor): void {
+    const { open, events, start } = this.#needs;
+    log.warn("First-frame timeout", {
+      cameraKey: camera.key,
+      deviceName: camera.deviceName,
+      timeoutMs: FIRST_FRAME_TIMEOUT_MS,
+      format: open.selectedFormat,
+      activeNativeOutput: start.activeNativeOutput,
+      runtimeBgraFallbackAttempted: start.runtimeBgraFallbackAttempted,
+    });
+    // A successful recovery arms the timeout again.
+    if (start.recoverActiveNativeOutputAsBgra("first-frame timeout").succeeded) return;
+    events.emitCameraStatus(
+      "fatal",
+      "Could not get a video stream for this camera after 30 seconds. Please close other camera apps and reconnect the device.",
+      true,
+      camera,
+      "cameraStatusFirstFrameTimeout",
+    );
+    this.#needs.stopCamera();
   }
 
   #pollDevice(camera: CameraDescriptor, now: number): void {
-    const { open, events, selection, vendor, magnification, snapshotButton } = this.#camera;
-    // The maker's library is still taking hold of the camera.
-    if (selection.vendorBindingSessionId !== null) return;
+    const { open, events, binding, vendor, scale, snapshotButton } = this.#needs;
+    if (binding.inProgress) return;
     if (now - this.#lastVendorPollAt >= MAGNIFICATION_INTERVAL_MS) {
       this.#lastVendorPollAt = now;
-      magnification.refreshMagnification();
+      scale.refreshMagnification();
     }
     if (now - this.#lastCaptureButtonPollAt < BUTTON_INTERVAL_MS) return;
     this.#lastCaptureButtonPollAt = now;
-    // Both are asked every time: a button that is not read keeps its press for later.
+    // Poll both every time: an unread button would report its press later.
     const vendorPress = vendor.pollHardwareCapture(camera);
     const snapshotPress = snapshotButton.pollGenericDirectshowSnapTrigger(camera, now);
     if (!vendorPress && !snapshotPress) return;
@@ -248,7 +283,7 @@ export class FrameLoop {
   }
 
   #nativeResultNo(): number {
-    const { RESULT_NO: code } = this.#camera.native;
+    const { RESULT_NO: code } = this.#needs.native;
     return Number.isFinite(code) ? code : RESULT_NO;
   }
 }

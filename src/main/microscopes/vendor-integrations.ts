@@ -1,11 +1,5 @@
-import type { CameraDescriptor, CameraType } from "../../../shared/contract/camera.ts";
-
-export interface VendorBindingResult {
-  ok: boolean;
-  /** English; for the user. */
-  warning: string | null;
-  warningKey: string | null;
-}
+import type { CameraDescriptor, CameraType } from "../../shared/contract/camera.ts";
+import type { VendorBindingResult, VendorControls } from "../camera/collaborators.ts";
 
 /** What the Dino-Lite driver needs of Windows; null where the check itself failed. */
 export interface DinoLiteSetupProblem {
@@ -15,8 +9,8 @@ export interface DinoLiteSetupProblem {
   dinoCaptureCheckError: string | null;
 }
 
-/** The microscope makers' own controls. None is bound: every camera is an ordinary one. */
-export class VendorIntegrations {
+/** The microscope makers' SDKs. Not implemented yet: every camera is treated as generic. */
+export class VendorIntegrations implements VendorControls {
   /** The selected Dino-Lite is visible to the system, but its driver is missing. */
   dinoNeedsDriverSetup = false;
   /** The component that the selected Dino-Lite needs did not load. */
@@ -30,7 +24,6 @@ export class VendorIntegrations {
 
   async refreshNativeDeviceCaches(): Promise<void> {}
 
-  /** Some makers' libraries take hold of a camera only while its picture runs. */
   shouldBindAfterCameraStart(_camera: CameraDescriptor): boolean {
     return false;
   }
@@ -44,7 +37,6 @@ export class VendorIntegrations {
     return null;
   }
 
-  /** True once per press of the button that the maker's library reads. */
   pollHardwareCapture(_camera: CameraDescriptor): boolean {
     return false;
   }

@@ -1,6 +1,6 @@
 import type { DeviceFormat, FrameRead } from "@quillon/framekit";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { FakePort, MICROSCOPE, Microscope, MODES, openCameraService } from "../../../test/microscope.ts";
+import { FakePort, MICROSCOPE, Microscope, MODES, openCameraService } from "../../test/microscope.ts";
 
 const ALL_MODES = [MODES.nv12, MODES.yuy2, MODES.mjpg, MODES.rgb32];
 
@@ -38,7 +38,7 @@ test("a stop without a camera overtakes and tells nobody but the quality indicat
   const { service, sent } = openCameraService(new Microscope());
   service.stopCamera();
   expect(sent).toEqual([["camera:quality", null]]);
-  expect(service.cameraSessionId).toBe(0);
+  expect(service.core.open.cameraSessionId).toBe(0);
 });
 
 test("a device that does not confirm its release is given up all the same", async () => {
@@ -48,7 +48,7 @@ test("a device that does not confirm its release is given up all the same", asyn
   };
   service.stopCamera();
   expect(statuses().at(-1)).toBe("stopped 1");
-  expect(service.selectedCamera).toBeNull();
+  expect(service.core.open.selectedCamera).toBeNull();
 });
 
 test("identical selections share one opening, unless a stop came between them", async () => {
@@ -156,7 +156,7 @@ test("thirty failures in a row end a camera, a frame between them does not", asy
   expect(payloads("camera:error")).toEqual([
     expect.objectContaining({ messageKey: "cameraStatusDisconnected", actionable: true }),
   ]);
-  expect(service.selectedCamera).toBeNull();
+  expect(service.core.open.selectedCamera).toBeNull();
   expect(vi.getTimerCount()).toBe(0);
 });
 
@@ -233,7 +233,7 @@ test("a take is finished while its camera still runs, whatever ends the capture"
   const microscope = new Microscope("directshow", [{ ...MICROSCOPE, formats: ALL_MODES }]);
   const { service, sessionId, camera } = await streaming(microscope);
   const outputs: (boolean | undefined)[] = [];
-  service.capture.stopVideoRecordingForCameraShutdown = () => {
+  service.capture.video.stopVideoRecordingForCameraShutdown = () => {
     outputs.push(microscope.running?.nativeOutput);
   };
   const report = { cameraKey: camera.key, sessionId, requestBgraFallback: true };
@@ -259,9 +259,9 @@ test("a snapshot button takes one picture for each press", async () => {
 });
 
 test("shut-down finishes every step and reports the first that failed", async () => {
-  const { service, port, microscope, payloads } = await streaming();
-  const { send } = service.mainWindow!.contents;
-  service.mainWindow!.contents.send = (channel, payload) => {
+  const { service, port, microscope, payloads, contents } = await streaming();
+  const { send } = contents;
+  contents.send = (channel, payload) => {
     if (channel === "camera:status") throw new Error("page gone");
     send(channel, payload);
   };

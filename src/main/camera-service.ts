@@ -1,0 +1,154 @@
+import type { ShellWindow } from "@vistrel/shell";
+import type {
+  CameraDescriptor,
+  CameraRendererDiagnostic,
+  CameraSelectionRequest,
+  CameraSelectionResult,
+  CameraServiceDiagnostics,
+  NativeStackDiagnostics,
+  RendererDiagnosticResult,
+} from "../shared/contract/camera.ts";
+import { Magnification } from "./calibration/magnification.ts";
+import { CameraController } from "./camera/camera-controller.ts";
+import { type CameraCore, createCameraCore } from "./camera/camera-core.ts";
+import type { CameraApp, CameraHost, CameraSettings } from "./camera/camera-host.ts";
+import type { NativeStack } from "./camera/native/native-loader.ts";
+import type { PreviewPort } from "./camera/preview/preview-transport.ts";
+import { CameraCaptures } from "./capture/camera-captures.ts";
+import { createCaptureCamera } from "./capture/capture-camera.ts";
+import { createLogger } from "./foundation/app-logger.ts";
+import { DinoDriverSetup } from "./microscopes/dino-driver-setup.ts";
+import { VendorIntegrations } from "./microscopes/vendor-integrations.ts";
+import { QualityAssessment } from "./quality/quality-assessment.ts";
+import { WifiCameras } from "./wifi-camera-source/wifi-cameras.ts";
+
+const log = createLogger("camera-service");
+
+export interface CameraServiceOptions {
+  app: CameraApp;
+  mainWindow: ShellWindow | null;
+  nativeStack: Pick<NativeStack, "addon" | "diagnostics">;
+  settingsStore?: CameraSettings | null;
+  /** The stored setting; only an explicit false switches the assessment off. */
+  qualityAssessmentEnabled?: boolean;
+  localMode?: boolean;
+}
+
+/**
+ * Builds and connects the camera and its features: first the core, then the features that use it, then the
+ * controller that drives both. The methods below forward the camera's lifecycle; features are used directly.
+ */
+export class CameraService {
+  readonly core: CameraCore;
+  readonly vendor: VendorIntegrations;
+  readonly wifi: WifiCameras;
+  readonly magnification: Magnification;
+  readonly quality: QualityAssessment;
+  readonly capture: CameraCaptures;
+  readonly #controller: CameraController;
+  readonly #nativeDiagnostics: NativeStackDiagnostics;
+  #disposed = false;
+
+  constructor(options: CameraServiceOptions) {
+    const host: CameraHost = {
+      app: options.app,
+      appVersion: options.app.version || "dev",
+      mainWindow: options.mainWindow,
+      settingsStore: options.settingsStore ?? null,
+      localMode: options.localMode === true,
+    };
+    const core = createCameraCore(options.nativeStack, host.mainWindow);
+    this.core = core;
+    this.#nativeDiagnostics = options.nativeStack.diagnostics;
+
+    this.vendor = new VendorIntegrations();
+
+    this.wifi = new WifiCameras();
+
+    this.magnification = new Magnification();
+
+    const qualityAssessmentEnabled = options.qualityAssessmentEnabled !== false;
+    this.quality = new QualityAssessment({ events: core.events, qualityAssessmentEnabled });
+
+    this.capture = new CameraCaptures(
+      createCaptureCamera({ host, core, scale: this.magnification, wifi: this.wifi, gscope: null }),
+    );
+
+    this.#controller = new CameraController(core, {
+      scale: this.magnification,
+      quality: this.quality,
+      vendor: this.vendor,
+      driverSetup: new DinoDriverSetup(host, this.vendor),
+      wifi: this.wifi,
+      recorder: this.capture.video,
+    });
+
+    const settings = host.settingsStore?.get();
+    log.info("Camera service initialized", {
+      appVersion: host.appVersion,
+      backend: core.backend.cameraBackendName,
+      qualityAssessmentEnabled,
+      bestMomentCaptureEnabled: settings?.bestMomentCaptureEnabled !== false,
+      acquisitionCoachEnabled: settings?.acquisitionCoachEnabled !== false,
+      customHandsFreeShortcutCount: Object.keys(settings?.handsFreeShortcuts ?? {}).length,
+    });
+  }
+
+  listCameras(): Promise<CameraDescriptor[]> {
+    return this.#controller.listing.listCameras();
+  }
+
+  selectCamera(request?: CameraSelectionRequest | null): Promise<CameraSelectionResult> {
+    return this.#controller.selection.selectCamera(request ?? {});
+  }
+
+  stopCamera(): void {
+    this.#controller.stopCamera();
+  }
+
+  pausePreview(): void {
+    this.#controller.frameLoop.pausePreview();
+  }
+
+  resumePreview(): void {
+    this.#controller.frameLoop.resumePreview();
+  }
+
+  attachIpcPreviewPort(port: PreviewPort | null): void {
+    this.core.transport.attachIpcPreviewPort(port);
+  }
+
+  handleRendererDiagnostic(payload: Partial<CameraRendererDiagnostic>): RendererDiagnosticResult {
+    return this.#controller.handleRendererDiagnostic(payload);
+  }
+
+  diagnostics(): CameraServiceDiagnostics {
+    return {
+      wifi: this.wifi.diagnostics(),
+      nativeDiagnostics: this.#nativeDiagnostics,
+      vendor: this.vendor.diagnosticsState(),
+      sessionPath: this.capture.sessionPath,
+      quality: this.quality.diagnostics(),
+      ...this.#controller.diagnostics(),
+    };
+  }
+
+  /** Runs every teardown step even when one fails, then throws the first failure. */
+  async dispose(): Promise<void> {
+    if (this.#disposed) return;
+    this.#disposed = true;
+    log.info("Camera service dispose requested");
+    const steps = [
+      () => this.stopCamera(),
+      () => this.core.transport.closeIpcPreviewPort(),
+      () => this.capture.dispose(),
+      () => this.quality.dispose(),
+      () => this.wifi.dispose(),
+      () => this.vendor.dispose(),
+    ];
+    const results = await Promise.allSettled(steps.map(async (step) => step()));
+    log.info("Camera service disposed");
+    const failure = results.find((result) => result.status === "rejected");
+    if (failure) throw failure.reason;
+  }
+}

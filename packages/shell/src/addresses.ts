@@ -1,4 +1,4 @@
-/** Turns the program's own addresses into the browser's and back. Every other address stays as it is. */
+/** Translates URLs between the application origin and its https alias in the browser. Other URLs are unchanged. */
 export class Addresses {
   readonly own: string;
   readonly browsers: string;

@@ -1,4 +1,4 @@
-// What the program may ask of the desktop shell. Everything else in this package is how it is done.
+// The public interface of the desktop shell. Everything else in this package is implementation.
 import type { EventEmitter } from "node:events";
 import type { Protocol } from "devtools-protocol";
 import type { FileQuestion, MessageQuestion } from "./page/dialog/questions.ts";
@@ -6,32 +6,32 @@ import type { FileQuestion, MessageQuestion } from "./page/dialog/questions.ts";
 export type { FileQuestion, MessageQuestion } from "./page/dialog/questions.ts";
 
 export interface ShellOptions {
-  /** The program's name as people read it; window titles and dialogs begin with it. */
+  /** The display name, used in window titles and dialogs. */
   name: string;
   version: string;
   /** The folder that holds package.json, resources/ and dist/. */
   applicationFolder: string;
-  /** The program's own pages as the main process names them, such as "orbelle://app". */
+  /** The application origin as the main process sees it, such as "orbelle://app". */
   origin: string;
   /**
-   * The same place as the browser knows it, such as "https://app.vistrel.localhost": it refuses to open pages on
-   * a scheme of our own. The shell translates every address, and no listener stands behind this one.
+   * The application origin as the browser sees it, such as "https://app.vistrel.localhost". The browser does not
+   * load pages from a custom scheme, so the shell translates every URL. No server listens on this origin.
    */
   browserOrigin: string;
-  /** The picture of the dialogs, a PNG; a page brings its own. */
+  /** Path of the dialogs' PNG icon. A page sets its own favicon. */
   icon?: string;
-  /** The font of the dialogs, in WOFF2 files; the system's by default. */
+  /** WOFF2 files of the dialogs' font. Defaults to the system font. */
   font?: { weight: string; file: string }[];
 }
 
-/** A step that a listener may stop by calling `cancel`. */
+/** An event whose default action a listener can prevent by calling `cancel`. */
 export interface Cancellable {
   cancel(): void;
   readonly cancelled: boolean;
 }
 
 export interface ProcessGone {
-  /** "browser" is the whole browser; the shell starts it again only when a window is opened or loaded. */
+  /** "browser" is the browser's main process. The shell restarts it only when a window is opened or loaded. */
   type: "browser" | "gpu" | "utility";
   reason: GoneReason;
   exitCode: number | null;
@@ -42,11 +42,11 @@ export interface ProcessGone {
 export type GoneReason = "clean-exit" | "abnormal-exit" | "killed" | "crashed" | "oom" | "launch-failed";
 
 export interface ShellEvents {
-  /** Somebody started the program again; its command line, and the folder it was started in. */
+  /** A second instance was launched, with this command line and working directory. */
   "second-instance": [commandLine: string[], workingFolder: string];
-  /** `ordered` when the system ends the program, as at a logout: nobody is there to answer a question. */
+  /** `ordered` is true when a signal ends the program, as at logout: listeners should show no dialog. */
   "before-quit": [event: Cancellable, ordered: boolean];
-  /** The last window has closed; `lost` when its browser died. The program goes on until somebody calls `quit`. */
+  /** The last window has closed; `lost` is true if the browser died. The program runs until `quit` is called. */
   "all-windows-closed": [lost: boolean];
   "process-gone": [details: ProcessGone];
   /** The computer woke up from sleep. */
@@ -56,7 +56,7 @@ export interface ShellEvents {
 export interface Folders {
   application: string;
   resources: string;
-  /** Where programs keep their data; `userData` is a folder in it. */
+  /** The per-user application data folder; `userData` is a subfolder of it. */
   appData: string;
   userData: string;
   documents: string;
@@ -68,51 +68,51 @@ export interface Folders {
 export interface Shell extends EventEmitter<ShellEvents> {
   readonly name: string;
   readonly version: string;
-  /** True only in a packaged copy, which carries the file `resources/installed`; never guessed. */
+  /** True only in a packaged copy, which is identified by the file `resources/installed`. */
   readonly installed: boolean;
   /** The system's language as a BCP 47 tag, such as "de-AT". */
   readonly locale: string;
   readonly executablePath: string;
   readonly folders: Readonly<Folders>;
-  /** Only before `claimInstance` and `start`. */
+  /** Must be called before `claimInstance` and `start`. */
   setUserDataFolder(path: string): void;
   /**
-   * Makes this the one instance of its user-data folder. False when another one holds it, which has then
-   * received this command line.
+   * Acquires the single-instance lock of the user-data folder. Resolves to false if another instance holds the
+   * lock; that instance then receives this command line as "second-instance".
    */
   claimInstance(): Promise<boolean>;
-  /** Makes everything ready for windows. Rejects with a `MissingBrowserError` when no browser is installed. */
+  /** Must be called before `openWindow`. Rejects with a `MissingBrowserError` if no browser is installed. */
   start(): Promise<void>;
-  /** Versions of what the program runs on. The browser's is empty until the first window is open. */
+  /** Runtime versions. `browser` is empty until the first window is open. */
   readonly versions: { node: string; browser: string };
 
   openWindow(options: WindowOptions): ShellWindow;
   readonly windows: readonly ShellWindow[];
   contentsById(id: number): PageContents | undefined;
 
-  /** Answers the page's `invoke(channel, payload)`. What it throws rejects the page's promise. */
+  /** Handles the page's `invoke(channel, payload)`. An error thrown by the handler rejects the page's promise. */
   handle(channel: string, handler: RequestHandler): void;
-  /** Hears the page's one-way `send(channel, payload)`. */
+  /** Listens for the page's one-way `send(channel, payload)`. */
   listen(channel: string, listener: (sender: Sender, payload: unknown) => void): void;
 
   readonly dialogs: Dialogs;
   readonly network: Network;
-  /** Runs a Node.js file beside the main process; it ends when the main process does. */
+  /** Runs a Node.js file as a child process, which exits with the main process. */
   startService(file: string, options?: ServiceOptions): ServiceProcess;
   graphics(): Promise<GraphicsFacts>;
 
-  /** Opens a web, mail or telephone address in the program that the user has chosen for it. */
+  /** Opens an http, https, mailto or tel URL in the user's default application. */
   openExternal(address: string): Promise<void>;
-  /** Opens a file or folder as a double click would. */
+  /** Opens a file or folder in the user's default application. */
   openPath(path: string): Promise<void>;
 
-  /** Asks to end: "before-quit" may refuse; then windows close and the process ends with code 0. */
+  /** Emits the cancellable "before-quit", then closes all windows and exits with code 0. */
   quit(): void;
-  /** Ends everything that the shell has started, and leaves this process running. Part of `quit`. */
+  /** Stops everything that the shell started, without exiting this process. `quit` calls it. */
   stop(): Promise<void>;
-  /** Ends at once. Only listeners of `process.on("exit")` still run. */
+  /** Exits immediately. Only `process.on("exit")` listeners still run. */
   exit(code?: number): never;
-  /** Starts the program again as soon as this process has ended. */
+  /** Starts a new instance as soon as this process exits. */
   relaunch(): void;
 }
 
@@ -122,50 +122,50 @@ export interface WindowOptions {
   height: number;
   minWidth?: number;
   minHeight?: number;
-  /** Shown until the page has painted. */
+  /** Background colour, shown until the page's first paint. */
   background?: string;
-  /** A script that runs in the top frame before the page's own; built on `@vistrel/shell/page`. */
+  /** Preload script, run in the top frame before the page's scripts; built on `@vistrel/shell/page`. */
   bridge?: string;
-  /** What the program's own pages may do without asking; everything else is denied, and so is every guest. */
+  /** Permissions granted to the application origin without a prompt. All others are denied; guests get none. */
   permissions?: "local-fonts"[];
-  /** A page that no window ever shows. It loads only while another window is open. */
+  /** Loads the page without showing a window. Requires another open window. */
   hidden?: boolean;
-  /** Lets the page embed web sites in frames. Without it, it embeds only the program's own pages. */
+  /** Lets the page embed web sites in iframes. By default only the application origin can be embedded. */
   guests?: GuestOptions;
 }
 
 export interface GuestOptions {
-  /** Whether a frame may begin at this address. */
+  /** Whether an iframe may load this URL as its first document. */
   admits(address: string): boolean;
-  /** Runs in every frame of a guest before the site's own scripts; built on `@vistrel/shell/page`. */
+  /** Preload script, run in every frame of a guest before the site's scripts; built on `@vistrel/shell/page`. */
   bridge: string;
   userAgent?: string;
 }
 
 export interface WindowEvents {
-  /** The page has painted for the first time since the window was opened. */
+  /** The page's first paint since the window was opened. */
   "ready-to-show": [];
   focus: [];
   minimize: [];
   restore: [];
   close: [event: Cancellable];
   closed: [];
-  /** A command key or a side button of the mouse: "browser-backward" or "browser-forward". */
+  /** A browser navigation key or mouse side button: "browser-backward" or "browser-forward". */
   command: [name: string];
 }
 
 export interface ShellWindow extends EventEmitter<WindowEvents> {
   readonly contents: PageContents;
-  /** Opens one of the program's own pages, or a data address. Rejects when the page cannot be loaded. */
+  /** Loads a URL of the application origin, or a data URL. Rejects if the page cannot be loaded. */
   load(address: string): Promise<void>;
-  /** A window appears with its first `load`; this brings it back when it was minimized. */
+  /** Restores and focuses the window. A new window needs no `show`: it appears with its first `load`. */
   show(): void;
   maximize(): void;
   restore(): void;
   focus(): void;
-  /** Emits "close", which may refuse. */
+  /** Emits the cancellable "close", then closes the window. */
   close(): void;
-  /** Closes without asking. */
+  /** Closes the window without emitting "close". */
   destroy(): void;
   readonly maximized: boolean;
   readonly minimized: boolean;
@@ -174,67 +174,67 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
 }
 
 export interface Frame {
-  /** As the main process names it: the program's own pages begin with `ShellOptions.origin`. */
+  /** The frame's URL as the main process sees it: application pages start with `ShellOptions.origin`. */
   readonly address: string;
   readonly top: boolean;
 }
 
 export interface Sender {
   readonly contents: PageContents;
-  /** Null when the frame has gone since it sent the message. */
+  /** Null if the frame was detached after sending the message. */
   readonly frame: Frame | null;
 }
 
 export type RequestHandler = (sender: Sender, payload: unknown) => unknown;
 
 export interface ContentsEvents {
-  /** The page's process ended. `load` brings the page back. */
+  /** The renderer process exited. `load` starts a new one. */
   gone: [reason: GoneReason, exitCode: number | null];
   destroyed: [];
-  /** A web site has been embedded. Listeners that are added now miss nothing. */
+  /** A guest was attached. Emitted before its scripts run, so listeners added now miss no event. */
   guest: [guest: Guest];
 
-  // The rest comes from guests only.
-  /** The site, or a redirect of its server, wants another document. Cancelling keeps the present one. */
+  // Only guests emit the events below.
+  /** The guest is about to navigate, or to follow a redirect. Cancelling keeps the current document. */
   navigate: [event: Cancellable, address: string];
-  /** Another address is shown; `inPage` when the document has stayed. */
+  /** A navigation has committed; `inPage` is true for a same-document navigation. */
   navigated: [address: string, inPage: boolean];
-  /** The document can be worked with; pictures may still be missing. */
+  /** DOMContentLoaded: the DOM is ready, but images may still be loading. */
   ready: [];
-  /** The browser's name for the failure, such as "net::ERR_NAME_NOT_RESOLVED". */
+  /** `error` is Chromium's network error name, such as "net::ERR_NAME_NOT_RESOLVED". */
   "load-failed": [address: string, error: string];
-  /** The site asked for a window. It gets none. */
+  /** The guest tried to open a new window, which the shell blocked. */
   popup: [address: string];
   command: [name: string];
 }
 
-/** A web site in a frame of the program's page. It has a process of its own. */
+/** A web site embedded in an iframe of the application page, with its own renderer process. */
 export interface Guest extends PageContents {
   load(address: string): Promise<void>;
-  /** Runs a script as if the user had just clicked, and gives what it is worth. */
+  /** Evaluates a script with user activation and resolves to its result. */
   run(script: string): Promise<unknown>;
 }
 
 export interface PageContents extends EventEmitter<ContentsEvents> {
-  /** Never used twice while the program runs. */
+  /** Unique for the lifetime of the main process. */
   readonly id: number;
   readonly address: string;
   /** The page that embeds this guest; null for the page of a window. */
   readonly host: PageContents | null;
   readonly destroyed: boolean;
-  /** The page has not yet heard everything that was sent. Whoever can drop something does so now. */
+  /** Back-pressure flag: sent messages are still undelivered. Senders should drop frames while it is set. */
   readonly behind: boolean;
-  /** Sends an event to the top frame. Bytes (`Uint8Array`) may stand anywhere in the payload. */
+  /** Sends an event to the top frame. The payload may contain a `Uint8Array` at any depth. */
   send(channel: string, payload?: unknown): void;
   /**
-   * Connects a message port to the top frame and announces it there on `channel`. Messages posted before the
-   * page has taken its end wait for it. There, the bytes of a message hold until the next one comes.
+   * Opens a message port to the top frame and delivers it as an event on `channel`. Messages are queued until the
+   * page connects. In the page, a message's `data` is valid only until the next message arrives.
    */
   openPort(channel: string): Port;
   openDevTools(): void;
 }
 
-/** `data` carries bytes fast; the other fields are ordinary values. */
+/** `data` is sent as raw bytes; the other fields are serialized as JSON. */
 export type PortMessage = Record<string, unknown> & { data?: Uint8Array };
 
 export interface PortEvents {
@@ -251,7 +251,7 @@ export interface Port extends EventEmitter<PortEvents> {
 }
 
 export interface MessageBox extends MessageQuestion {
-  /** It takes no input before the answer: when the user turns to it, the box comes to the front again. */
+  /** Makes the dialog modal: the parent takes no input, and focusing the parent raises the dialog. */
   parent?: ShellWindow;
 }
 
@@ -259,13 +259,13 @@ export interface FilePicker extends FileQuestion {
   parent?: ShellWindow;
 }
 
-/** All of them work before the first window exists. */
+/** All dialogs can be used before the first window exists. */
 export interface Dialogs {
-  /** What file pickers speak; the system's language until it is set. */
+  /** The language of the file pickers. Defaults to the system language. */
   language: string;
-  /** The index of the pressed button. */
+  /** Resolves to the index of the pressed button. */
   message(box: MessageBox): Promise<number>;
-  /** Tells of a failure; also when the browser itself cannot start. */
+  /** Shows an error. Works even if the browser cannot start. */
   error(title: string, message: string): Promise<void>;
   /** Null when the user cancelled. */
   openFile(picker: FilePicker): Promise<string | null>;
@@ -273,14 +273,17 @@ export interface Dialogs {
   saveFile(picker: FilePicker): Promise<string | null>;
 }
 
-/** Answers one request; the request's signal aborts when the browser ends. */
+/** Handles one HTTP request. The request's signal aborts when the browser exits. */
 export type AddressHandler = (request: Request) => Response | Promise<Response>;
 
 export interface Network {
-  /** Answers every request to an origin: the program's own one, or an `https://host` that exists only here. */
+  /**
+   * Serves all requests to an origin: the application origin, or a virtual `https://host`. Returns a function that
+   * removes the handler.
+   */
   serve(origin: string, handler: AddressHandler): () => void;
   readonly cookies: Cookies;
-  /** HTTP for the main process. It uses no proxy. */
+  /** HTTP client for the main process. Uses no proxy. */
   fetch(input: string | URL | Request, init?: RequestInit): Promise<Response>;
 }
 
@@ -293,16 +296,16 @@ export interface Cookie {
   sameSite?: "Strict" | "Lax" | "None";
 }
 
-/** What the sites in the program's windows have been told to remember. They wait for the first window. */
+/** The browser's cookie store. Calls wait for a window that is still opening. */
 export interface Cookies {
-  /** Those that a request to the address would carry. */
+  /** The cookies that a request to this URL would carry. */
   get(address: string): Promise<Cookie[]>;
   set(address: string, cookie: Cookie): Promise<void>;
   remove(address: string, name: string): Promise<void>;
 }
 
 export interface ServiceOptions {
-  /** Told in "process-gone". */
+  /** Reported in "process-gone". */
   name?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;
@@ -313,15 +316,15 @@ export interface ServiceEvents {
   exit: [code: number | null];
 }
 
-/** The file's own end of the line is `connectToMain()` of `@vistrel/shell/service`. */
+/** The child process connects with `connectToMain()` from `@vistrel/shell/service`. */
 export interface ServiceProcess extends EventEmitter<ServiceEvents> {
   readonly pid: number | undefined;
   readonly stdout: NodeJS.ReadableStream;
   readonly stderr: NodeJS.ReadableStream;
-  /** Structured data: typed arrays arrive as typed arrays. */
+  /** Uses structured cloning, so typed arrays arrive as typed arrays. */
   post(message: unknown): void;
   kill(): void;
 }
 
-/** The browser's own account of the graphics hardware, as `SystemInfo.getInfo` answers it. */
+/** GPU information, as returned by the DevTools command `SystemInfo.getInfo`. */
 export type GraphicsFacts = Pick<Protocol.SystemInfo.GetInfoResponse, "gpu" | "modelName">;

@@ -16,7 +16,7 @@ import type { PagePort, PortServer } from "./ports.ts";
 export interface ContentsParts {
   addresses: Addresses;
   ports: PortServer;
-  /** What the page sent, with the one who sent it and the way to answer. */
+  /** Called for each message from the page, with its sender and a function that sends the response. */
   receive(sender: Sender, message: FromPage, answer: (message: ToPage) => void): void;
   openDevTools(targetId: string): void;
 }
@@ -27,7 +27,7 @@ const fromBase64 = (text: string) => new Uint8Array(Buffer.from(text, "base64"))
 
 let lastId = 0;
 
-/** One page. It outlives its document, its process and even the browser: `attach` gives it a new one. */
+/** The contents of a window or guest. Survives navigation, renderer crashes and, through `attach`, browser restarts. */
 export class Contents extends EventEmitter<ContentsEvents> implements PageContents {
   readonly id = ++lastId;
   readonly host: PageContents | null;
@@ -67,7 +67,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     return this.#topFrame;
   }
 
-  /** Resolves when the next document will have its bridge and be heard. */
+  /** Resolves once the preload script and the message binding are registered for the next document. */
   async attach(session: ProtocolSession, topFrameId: string, bridge: string | undefined): Promise<void> {
     this.#session = session;
     this.#topFrame = topFrameId;
@@ -105,11 +105,11 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     const bridged = bridge && [
       session.send("Runtime.addBinding", { name: PAGE_TO_SHELL }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
-        // A guest's frames are all strangers alike; in the program's own page, only the page itself has a bridge.
+        // Every frame of a guest gets the preload script; in an application page, only the top frame does.
         source: this.host ? bridge : `if (self === top) {\n${bridge}\n}`,
       }),
     ];
-    // The next document may live in another process, which inherits only what this one has confirmed.
+    // The next document may load in a new renderer process, which inherits only acknowledged settings.
     await Promise.all([session.send("Page.enable"), session.send("Runtime.enable"), ...(bridged || [])]);
   }
 
@@ -158,7 +158,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     });
   }
 
-  /** The connection of a page that went away may linger; its port must not. */
+  /** Closes the ports explicitly, because the HTTP connection of an unloaded page can stay open. */
   #closePorts(): void {
     for (const port of this.#openPorts.values()) port.close();
   }
@@ -175,7 +175,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
         arguments: [{ value: encodeText(message, toBase64) }],
         executionContextId: context,
       })
-      // A failure only says that the page has gone meanwhile.
+      // Delivery fails only if the page has been unloaded meanwhile.
       .then(heard, heard);
   }
 }

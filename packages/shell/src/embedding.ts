@@ -10,11 +10,11 @@ const ATTACH_FRAMES = {
   filter: [{ type: "iframe" }],
 };
 
-/** The frames of one page, and the web sites in them. */
+/** Tracks the iframes of one page and the guests loaded in them. */
 export class Embedding {
-  /** By the frame that they are in. */
+  /** Keyed by frame id. */
   readonly guests = new Map<string, GuestContents>();
-  /** The frames that the page itself has made; a guest's own frames are its business. */
+  /** Ids of the page's direct child frames. Frames nested in a guest are not tracked. */
   readonly #frames = new Set<string>();
   readonly #host: Contents;
   readonly #parts: ContentsParts;
@@ -41,7 +41,7 @@ export class Embedding {
     await session.send("Target.setAutoAttach", ATTACH_FRAMES);
   }
 
-  /** Whether the frame belongs to the page, which then decides what it shows. */
+  /** Whether the frame is a direct child of the page, and thus subject to `allows`. */
   has(frameId: string): boolean {
     return this.#frames.has(frameId);
   }
@@ -58,7 +58,7 @@ export class Embedding {
     });
     this.#host.emit("guest", guest);
     guest.begin(session, frameId, options).catch(() => {
-      // The frame has gone again.
+      // The frame was removed while attaching.
     });
   }
 }

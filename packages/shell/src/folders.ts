@@ -11,7 +11,7 @@ function configFolder(home: string, env: Environment): string {
   return env.XDG_CONFIG_HOME || join(home, ".config");
 }
 
-/** Linux desktops keep the names of these folders, which may be translated, in a file. */
+/** Linux desktops list these folders, whose names may be localized, in the XDG file `user-dirs.dirs`. */
 function userFolder(kind: "DOCUMENTS" | "DOWNLOAD", fallback: string, home: string, config: string): string {
   if (process.platform === "linux") {
     try {

@@ -40,7 +40,7 @@ test("a lock that nobody can take is a failure, not an endless wait", async () =
   await expect(claimInstance("/proc", own, () => {})).rejects.toThrow("cannot write to its folder /proc");
 });
 
-/** What a killed program leaves: a socket file behind which nobody listens. */
+/** Creates a stale socket file, as a killed instance leaves behind. */
 async function leaveSocket(path: string): Promise<void> {
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(`${path}.old`, resolve));

@@ -1,4 +1,5 @@
-// One instance per user-data folder: the first listens on a local socket, later ones hand it their command line.
+// Single-instance lock per user-data folder: the first instance listens on a local socket, and later instances send
+// it their command line.
 import { createHash } from "node:crypto";
 import { mkdirSync, openSync, rmSync, statSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
@@ -11,18 +12,18 @@ export interface Handover {
 
 const MAX_HANDOVER_BYTES = 1024 * 1024;
 const PATIENCE_MS = 10_000;
-/** How it looks when the other instance has ended or is just ending. */
+/** Error codes that mean the other instance has exited or is exiting. */
 const ENDED = ["ECONNREFUSED", "ECONNRESET", "ENOENT", "EPIPE"];
 
 function socketPath(userData: string): string {
-  // The system cuts a socket's address off after a hundred letters, without a word; an open folder has a short one.
+  // Socket paths are silently truncated at about 100 bytes; the path through the folder's descriptor is short.
   if (process.platform === "linux") return `/proc/self/fd/${openSync(userData, "r")}/instance.sock`;
   if (process.platform !== "win32") return join(userData, "instance.sock");
   const name = createHash("sha256").update(userData.toLowerCase()).digest("hex").slice(0, 32);
   return `\\\\.\\pipe\\${name}`;
 }
 
-/** The way to release the claim, or null when another instance holds the folder and has taken the hand-over. */
+/** Resolves to a function that releases the lock, or to null if another instance holds it and received `own`. */
 export async function claimInstance(
   userData: string,
   own: Handover,
@@ -61,24 +62,24 @@ function listen(
         try {
           onSecond(JSON.parse(text) as Handover);
         } catch {
-          // Whatever wrote this was not the program.
+          // Not JSON, so not sent by another instance.
         }
       });
     });
     server.once("error", (error: NodeJS.ErrnoException) => {
       if (error.code === "EADDRINUSE") resolve(null);
-      // The error itself names a path that nobody would find.
+      // The original error names the /proc path, which means nothing to the user.
       else reject(new Error(`The program cannot write to its folder ${folder} (${error.code})`));
     });
     server.listen(path, () => {
-      // The lock alone is no reason to go on running.
+      // The lock must not keep the event loop alive.
       server.unref();
       resolve(server);
     });
   });
 }
 
-/** False when nobody listens any more: the socket file was left by an instance that was killed. */
+/** Resolves to false if no instance is listening, as with the stale socket file of a killed one. */
 function handOver(path: string, handover: Handover): Promise<boolean> {
   const tried = fileMark(path);
   return new Promise((resolve, reject) => {
@@ -93,7 +94,7 @@ function handOver(path: string, handover: Handover): Promise<boolean> {
     socket.once("error", (error: NodeJS.ErrnoException) => {
       if (!ENDED.includes(error.code ?? "")) reject(error);
       try {
-        // Another starter may have been faster, and the file is then its lock.
+        // If the file has changed, another starting instance won the race and the file is its lock.
         if (error.code === "ECONNREFUSED" && fileMark(path) === tried) rmSync(path, { force: true });
         resolve(false);
       } catch (failure) {
@@ -103,7 +104,7 @@ function handOver(path: string, handover: Handover): Promise<boolean> {
   });
 }
 
-/** Tells a file from a later one of the same name. */
+/** Identifies a file by inode and change time, to distinguish it from a replacement at the same path. */
 function fileMark(path: string): string {
   const found = statSync(path, { throwIfNoEntry: false });
   return found ? `${found.ino} ${found.ctimeMs}` : "";

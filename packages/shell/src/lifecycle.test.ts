@@ -15,7 +15,7 @@ beforeAll(async () => {
   home = await mkdtemp(join(tmpdir(), "home-"));
   application = join(home, "application");
   await mkdir(join(application, "resources"), { recursive: true });
-  // Beside the sources, from where it finds its packages.
+  // Bundled next to the sources, so that its npm imports resolve.
   program = fileURLToPath(new URL("test-program.bundle.mjs", import.meta.url));
   const entry = fileURLToPath(new URL("test-program.ts", import.meta.url));
   await build({
@@ -33,7 +33,7 @@ afterAll(async () => {
 
 interface Run {
   child: ChildProcess;
-  /** Its exit code and signal. */
+  /** Resolves to the exit code and signal. */
   ended: Promise<unknown[]>;
   next(): Promise<unknown>;
 }
@@ -71,7 +71,7 @@ test("a second start hands its command line over, and quitting leaves nothing be
 
   first.child.kill("SIGTERM");
   expect(await first.ended).toEqual([0, null]);
-  // The browser's own helpers may end a moment after it.
+  // The browser's child processes may exit slightly later.
   await expect.poll(browsers).toEqual([]);
   expect(await readdir(join(home, ".config"))).toEqual(["vistrel"]);
   expect(await readdir(join(home, ".config/vistrel"))).toEqual(["browser"]);

@@ -1,4 +1,4 @@
-// Answers the page's requests without a server: the browser stops each one and the program fulfils it.
+// Serves the page's HTTP requests without a server, by intercepting them with the DevTools Fetch domain.
 import type { Protocol } from "devtools-protocol";
 import type { Addresses } from "./addresses.ts";
 import type { AddressHandler, Cookies, Network } from "./api.ts";
@@ -6,13 +6,13 @@ import type { ProtocolSession } from "./browser/connection.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
-/** A video is answered piece by piece, as the player asks for it, and never as one message. */
+/** Open-ended media ranges are capped at this size, so that a video is never sent as one protocol message. */
 const MEDIA_PIECE_BYTES = 4 * 1024 * 1024;
 
 export interface DocumentPolicy {
-  /** Whether a frame may show another document. */
+  /** Whether a frame may navigate to this URL. */
   allows(frameId: string, address: string): boolean;
-  /** Whether the frame shows a web site inside the program's page. */
+  /** Whether the frame is an iframe of an application page. */
   embeds(frameId: string): boolean;
   failed(frameId: string, address: string, error: string): void;
 }
@@ -21,9 +21,9 @@ export class PageNetwork implements Network {
   readonly #addresses: Addresses;
   readonly #handlers = new Map<string, AddressHandler>();
   #browser: ProtocolSession | null = null;
-  /** Where message ports live; the program's own pages may connect there although their policy cannot say so. */
+  /** Origin of the port server. Added to `connect-src` at run time, since a static CSP cannot know the port number. */
   portOrigin = "";
-  /** A page to ask for cookies; the browser itself does not know which of them an address gets. */
+  /** Provides a page session for cookie commands: the browser session cannot look up cookies by URL. */
   anyPage: () => Promise<ProtocolSession> = () => Promise.reject(new Error("The shell has not started"));
   documents: DocumentPolicy = { allows: () => true, embeds: () => false, failed: () => {} };
 
@@ -61,7 +61,7 @@ export class PageNetwork implements Network {
     try {
       return await fetch(input, init);
     } catch (error) {
-      // Of a missing host or a strange certificate, the error itself says only "fetch failed".
+      // For DNS and certificate errors the message is only "fetch failed"; the reason is in `cause`.
       const { cause } = error as Error;
       throw cause instanceof Error && cause.message ? cause : error;
     }
@@ -70,11 +70,11 @@ export class PageNetwork implements Network {
   /** Called for every new browser process. */
   attach(browser: ProtocolSession): void {
     this.#browser = browser;
-    // Each request waits for the browser's end too, and a page makes dozens at once.
+    // Each pending request adds a "detached" listener, and a page makes dozens of requests at once.
     browser.setMaxListeners(0);
     browser.on("Fetch.requestPaused", (paused) => {
       this.#answer(browser, paused).catch(() => {
-        // The page did not wait for the answer.
+        // The page cancelled the request.
       });
     });
     this.#intercept();
@@ -125,7 +125,7 @@ export class PageNetwork implements Network {
     }
   }
 
-  /** Passes on what a web site has answered, so that the program's page can show it in a frame. */
+  /** Relays a web site's document response, with headers rewritten so that it can load in an iframe. */
   async #relayDocument(browser: ProtocolSession, paused: Paused): Promise<void> {
     const { requestId, responseStatusCode = 0, responseHeaders = [], responseErrorReason } = paused;
     if (responseErrorReason) {
@@ -141,7 +141,7 @@ export class PageNetwork implements Network {
     await browser.send("Fetch.fulfillRequest", {
       requestId,
       responseCode: responseStatusCode,
-      // The browser has already obeyed these.
+      // The browser has already stored the cookies.
       responseHeaders: embeddable(responseHeaders.filter(({ name }) => !/^set-cookie$/i.test(name))),
       body: base64Encoded ? body : Buffer.from(body).toString("base64"),
     });
@@ -154,7 +154,7 @@ export class PageNetwork implements Network {
       headers.set("range", `bytes=${openRange[1]}-${Number(openRange[1]) + MEDIA_PIECE_BYTES - 1}`);
     }
     const body = request.postDataEntries?.map(({ bytes }) => {
-      // The browser keeps files of a form to itself. A request with a hole in it must not pass for a whole one.
+      // The browser omits uploaded files from intercepted bodies. Fail rather than pass on an incomplete body.
       if (bytes === undefined) throw new Error("A part of the request cannot be read");
       return Buffer.from(bytes, "base64");
     });
@@ -183,11 +183,11 @@ export class PageNetwork implements Network {
 
 const REDIRECTS = [301, 302, 303, 307, 308];
 
-/** Headers that forbid framing or describe the answer as it was sent. */
+/** Headers that forbid framing, or that describe the body before it was decoded. */
 const DROPPED =
   /^(x-frame-options|cross-origin-(embedder|resource|opener)-policy|content-(encoding|length))$/i;
 
-/** The program's page is isolated: it embeds only documents that agree to it. */
+/** The application page is cross-origin isolated, so embedded documents must opt in with COEP and CORP headers. */
 function embeddable(headers: Protocol.Fetch.HeaderEntry[]): Protocol.Fetch.HeaderEntry[] {
   return [
     ...headers
@@ -203,7 +203,7 @@ function embeddable(headers: Protocol.Fetch.HeaderEntry[]): Protocol.Fetch.Heade
   ];
 }
 
-/** "NameNotResolved" as the browser shows it to people: "net::ERR_NAME_NOT_RESOLVED". */
+/** Converts "NameNotResolved" to Chromium's error name, "net::ERR_NAME_NOT_RESOLVED". */
 function errorName(reason: Protocol.Network.ErrorReason): string {
   return `net::ERR${reason.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`;
 }

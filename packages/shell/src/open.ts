@@ -1,4 +1,4 @@
-// Hands files and addresses to the programs that the user has chosen for them.
+// Opens files and URLs in the user's default applications.
 import { spawn } from "node:child_process";
 import { access } from "node:fs/promises";
 import { resolve } from "node:path";
@@ -26,7 +26,7 @@ function openWithSystem(target: string): Promise<void> {
   return new Promise((done, failed) => {
     const child = spawn(command!, args, { stdio: "ignore", detached: true });
     child.once("error", failed);
-    // Some openers stay until the program that they started ends, so only an early failure is one.
+    // Some openers block until the launched application exits, so only an early exit counts as a failure.
     const started = setTimeout(done, 2000);
     child.once("exit", (code) => {
       clearTimeout(started);

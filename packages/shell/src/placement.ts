@@ -1,4 +1,5 @@
-// Where a window is and how large. The browser tells of no change by itself, so it is asked after each hint.
+// Window bounds and state. The DevTools protocol has no event for changes, so they are queried whenever the page
+// reports a resize or visibility change.
 import type { Protocol } from "devtools-protocol";
 import type { WindowOptions } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
@@ -9,7 +10,7 @@ type State = NonNullable<Bounds["windowState"]>;
 /** Evaluated in the window's first page. */
 export const SCREEN_AREA = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
 
-/** How often a minimized window is asked whether it still is. */
+/** Polling interval for the state of a minimized window. */
 const MINIMIZED_MS = 500;
 
 export type ScreenArea = [left: number, top: number, width: number, height: number];
@@ -35,7 +36,7 @@ export class Placement {
     return this.#state;
   }
 
-  /** Shows a new window in the state that was asked for meanwhile. */
+  /** Centers a new window and applies any state requested while it was opening. */
   async begin(session: ProtocolSession, screen: ScreenArea): Promise<void> {
     this.#window = { id: (await session.send("Browser.getWindowForTarget")).windowId, session };
     this.#screen = screen;
@@ -43,7 +44,7 @@ export class Placement {
     if (this.#state !== "normal") await this.set({ windowState: this.#state });
   }
 
-  /** Gives the window a size, in the middle of its screen. */
+  /** Resizes the window and centers it on its screen. */
   async center(size: { width: number; height: number }): Promise<void> {
     const [left, top, roomX, roomY] = this.#screen;
     const width = Math.min(size.width, roomX);
@@ -68,14 +69,14 @@ export class Placement {
       this.#state = state;
       return;
     }
-    // The browser minimizes and maximizes only what is normal.
+    // The browser can minimize or maximize a window only from the normal state.
     if (before !== "normal" && state !== "normal") await this.set({ windowState: "normal" });
     await this.set({ windowState: state });
     await this.refresh();
   }
 
   async set(bounds: Bounds): Promise<void> {
-    // It fails when the window has just closed, and then nobody minds.
+    // Fails only if the window has just closed, which is harmless.
     await this.#window?.session
       .send("Browser.setWindowBounds", { windowId: this.#window.id, bounds })
       .catch(() => {});
@@ -90,7 +91,7 @@ export class Placement {
     this.#state = windowState;
     if (before !== "minimized" && windowState === "minimized") this.#changed("minimize");
     if (before === "minimized" && windowState !== "minimized") this.#changed("restore");
-    // The page can be visible again before the browser knows of it, and gives no second hint.
+    // Poll while minimized: the page's only visibility event can arrive before the browser updates the state.
     clearTimeout(this.#again);
     if (windowState === "minimized")
       this.#again = setTimeout(() => void this.refresh(), MINIMIZED_MS).unref();

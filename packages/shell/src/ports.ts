@@ -1,6 +1,6 @@
-// Message ports to pages. What a page says is short and travels with its other messages; live frames are too large for
-// the browser's control pipe, so an answer without end on the loopback address carries them. Every program on the
-// computer can ask there: each port has a token of its own, used once, and only the program's own pages may connect.
+// Message ports to pages. Messages from the page are small and use the DevTools pipe. Live frames are too large for
+// that pipe, so messages to the page use a streaming HTTP response on 127.0.0.1. Any local process can reach that
+// server, so each port has a single-use token, and the Origin header must be the application origin.
 import { randomBytes } from "node:crypto";
 import { EventEmitter, once } from "node:events";
 import { createServer, type Server, type ServerResponse } from "node:http";
@@ -40,12 +40,12 @@ export class PortServer {
     return ports;
   }
 
-  /** What a page's security policy has to allow. */
+  /** The origin that the page's Content Security Policy must allow. */
   get origin(): string {
     return `http://${LOOPBACK}:${(this.#server.address() as AddressInfo).port}`;
   }
 
-  /** A port and the address at which the page finds its other end. */
+  /** Creates a port and the single-use URL from which the page reads its messages. */
   open(): { port: PagePort; address: string } {
     const path = `/${randomBytes(24).toString("base64url")}`;
     const port = new PagePort();
@@ -83,7 +83,7 @@ export class PagePort extends EventEmitter<PortEvents> implements Port {
     this.#early = [];
   }
 
-  /** What the page has posted. */
+  /** Emits a message that the page posted. */
   receive(message: unknown): void {
     if (!this.#closed) this.emit("message", message);
   }
@@ -109,7 +109,7 @@ export class PagePort extends EventEmitter<PortEvents> implements Port {
     this.emit("close");
   }
 
-  /** Frames follow each other in the same size; the last one's memory is free once the system has taken it. */
+  /** Reuses the previous frame's buffer once its write has completed; consecutive frames have about the same size. */
   #takeBuffer(size: number): ArrayBuffer {
     const spare = this.#spare;
     this.#spare = null;

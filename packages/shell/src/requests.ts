@@ -3,7 +3,7 @@ import type { FromPage, ToPage } from "./page/wire.ts";
 
 type Listener = (sender: Sender, payload: unknown) => void;
 
-/** Who answers the pages' requests, by channel. */
+/** Dispatches the pages' requests and one-way messages to their handlers, by channel. */
 export class Requests {
   readonly #handlers = new Map<string, RequestHandler>();
   readonly #listeners = new Map<string, Listener>();

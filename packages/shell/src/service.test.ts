@@ -38,6 +38,6 @@ test("a service works beside the program, and tells when it fails", async () => 
   service.stderr.resume();
   service.post(null);
   expect(await once(service, "exit")).toEqual([1]);
-  // Whoever has not heard of it yet must not fail.
+  // Posting to a service that has exited must not throw.
   service.post(new Float32Array(1));
 });

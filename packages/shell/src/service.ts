@@ -1,4 +1,4 @@
-// Node.js processes beside the main one. This file is the main process's end; `service-end.ts` is theirs.
+// Node.js child processes: the main process's side. The child's side is `service-end.ts`.
 import { type ChildProcess, fork } from "node:child_process";
 import { EventEmitter } from "node:events";
 import type { ServiceEvents, ServiceOptions, ServiceProcess } from "./api.ts";
@@ -9,7 +9,7 @@ export class Service extends EventEmitter<ServiceEvents> implements ServiceProce
   constructor(file: string, { args = [], env }: ServiceOptions) {
     super();
     this.#child = fork(file, args, {
-      // Typed arrays cross as they are.
+      // Structured cloning, which preserves typed arrays.
       serialization: "advanced",
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       env: env ?? process.env,

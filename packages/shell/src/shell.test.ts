@@ -93,7 +93,7 @@ test("a port carries bytes both ways, and each end learns that the other has clo
   port.on("message", (message) => answers.push(message));
   const reused = new Uint8Array([1, 2, 3]);
   port.post({ n: 1, data: reused });
-  // The camera writes its next frame into the same memory.
+  // The camera reuses the buffer for its next frame.
   reused.fill(9);
   port.post({ n: 2, data: reused });
   await expect.poll(() => answers).toHaveLength(2);
@@ -131,7 +131,7 @@ test("a page cannot leave the program", async () => {
   const { targetInfos } = await session(window).send("Target.getTargets");
   expect(targetInfos.filter(({ url }) => url.includes("example.com"))).toEqual([]);
 
-  // Its own pages it may open, by either name.
+  // The page may navigate within the application origin, under either of its names.
   await evaluate(window, `setTimeout(() => { location.href = "${PAGE}#/settings" }); 0`);
   await expect.poll(() => window.contents.address).toBe(`${PAGE}#/settings`);
 });
@@ -143,7 +143,7 @@ test("closing can be refused, whoever asks for it", async () => {
   window.on("close", asked);
   window.close();
   expect(asked).toHaveBeenCalledTimes(1);
-  // The way of the window's own close button.
+  // Equivalent to the title bar's close button.
   session(window).tell("Page.close");
   await expect.poll(() => asked).toHaveBeenCalledTimes(2);
   expect(await evaluate(window, "1")).toBe(1);

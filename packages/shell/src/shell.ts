@@ -40,12 +40,15 @@ import { BrowserWindow } from "./window.ts";
 const PULSE_MS = 10_000;
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
-/** An empty dialog of the page's own keeps input from the page behind a question, and gives the focus back after. */
+/**
+ * Script that opens an empty modal <dialog> in the parent page. It blocks input while a dialog window is open, and
+ * restores the focus when closed.
+ */
 const VEIL = `{
   const veil = document.createElement("dialog");
   veil.className = "question-veil";
   veil.style.opacity = 0;
-  // What the page says can bear on the question, so it stays readable.
+  // A light backdrop: the user may need to read the page to answer.
   veil.innerHTML = "<style>.question-veil::backdrop { background: rgb(0 0 0 / 0.3) }</style>";
   document.body.append(veil);
   veil.showModal();
@@ -77,13 +80,13 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   readonly #addresses: Addresses;
   readonly #requests = new Requests();
   readonly #windows = new Set<BrowserWindow>();
-  /** Not counted among the program's windows: the last of those may close while a question is open. */
+  /** Kept apart from `#windows`, so that an open dialog does not hold back "all-windows-closed". */
   readonly #dialogWindows = new Set<BrowserWindow>();
   readonly #services = new Set<Service>();
   #running: Running | null = null;
   #pulse: NodeJS.Timeout | undefined;
   #releaseInstance: (() => void) | null = null;
-  /** While its windows are told. */
+  /** True while the windows are being notified that the browser died. */
   #browserDied = false;
   #stopping: Promise<void> | null = null;
 
@@ -130,7 +133,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   async start(): Promise<void> {
     const executable = findBrowser(this.name);
     if (isHeadless() && !process.env.ORBELLE_HEADLESS) {
-      // Whoever started it over a remote terminal would wait for a window.
+      // Without this notice, a user on a remote terminal would wait for a window.
       process.stderr.write(`No screen was found. ${this.name} runs without a window.\n`);
     }
     const ports = await PortServer.start(this.#addresses.browsers);
@@ -165,7 +168,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     for (const signal of SIGNALS) process.on(signal, this.#onSignal);
     let last = Date.now();
     this.#pulse = setInterval(() => {
-      // No timer runs while the computer sleeps.
+      // Timers stop during system sleep, so a long gap means that the computer has resumed.
       if (Date.now() - last > 3 * PULSE_MS) this.emit("resume");
       last = Date.now();
     }, PULSE_MS).unref();
@@ -207,7 +210,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     return service;
   }
 
-  /** The running browser itself, for what concerns no single window. */
+  /** The browser-level DevTools session, for commands that concern no single window. */
   get browser(): ProtocolSession | null {
     return this.#running?.host.browser ?? null;
   }
@@ -256,7 +259,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
 
   readonly #onSignal = () => this.#quit(true);
 
-  /** With the windows of dialogs. */
+  /** All windows, including dialogs. */
   everyWindow(): BrowserWindow[] {
     return [...this.#windows, ...this.#dialogWindows];
   }
@@ -273,7 +276,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   async #ask(question: Question, words: Words, parent: ShellWindow | undefined): Promise<Answer> {
-    // Nobody sits in front of a program without a screen.
+    // In headless mode no user can answer, so every dialog is cancelled.
     if (isHeadless()) return null;
     const tellWithoutBrowser = async () => {
       if (question.kind === "message" && !this.#stopping)
@@ -345,7 +348,7 @@ function signalReason(signal: NodeJS.Signals): GoneReason {
   return signal === "SIGKILL" || signal === "SIGTERM" ? "killed" : "crashed";
 }
 
-/** Asked for, or because there is no screen to show windows on. */
+/** Headless if the environment variable says so, or on Linux without a display. */
 function isHeadless(): boolean {
   if (process.env.ORBELLE_HEADLESS) return process.env.ORBELLE_HEADLESS !== "0";
   return process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;

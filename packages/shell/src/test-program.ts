@@ -1,4 +1,4 @@
-// The smallest program on the shell. Tests run it as a process of its own and read what it writes.
+// A minimal application on the shell. Tests run it as a child process and read its stdout.
 import { appendFileSync, readFileSync } from "node:fs";
 import { createShell } from "./index.ts";
 
@@ -16,7 +16,7 @@ shell.on("all-windows-closed", () => shell.quit());
 
 const [, , mark] = process.argv;
 if (mark?.startsWith("/")) {
-  // Started with the name of a file: leaves a line there, and starts again if it is the first one.
+  // Relaunch test: appends a line to the given file, and relaunches on the first run only.
   await shell.claimInstance();
   appendFileSync(mark, "started\n");
   if (readFileSync(mark, "utf8") === "started\n") shell.relaunch();
@@ -25,7 +25,7 @@ if (mark?.startsWith("/")) {
   shell.network.serve("orbelle://app", () => new Response("<!doctype html>"));
   await shell.start();
   const window = shell.openWindow({ width: 400, height: 300 });
-  // It fails when the program is told to end meanwhile.
+  // The load fails if the program is terminated meanwhile.
   window.load("orbelle://app/").then(
     () => say("open"),
     () => {},

@@ -1,4 +1,4 @@
-// A shell for tests: the real browser without a screen, a profile that goes away, and a page that can be asked.
+// Test fixture: a shell with a real headless browser, a temporary profile, and helpers to script the page.
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -15,7 +15,7 @@ const SIZE = { width: 900, height: 600 };
 
 export interface TestShell extends AsyncDisposable {
   shell: DesktopShell;
-  /** Opens the page with a bridge that leaves `main` and `postToPage` in the page's hands. */
+  /** Opens the page with a preload script that exposes `main` and `postToPage` as globals. */
   openPage(options?: Partial<WindowOptions>): Promise<ShellWindow>;
   bridge: string;
 }
@@ -43,13 +43,13 @@ export async function startTestShell(markup = "<!doctype html><title>Test</title
     },
     async [Symbol.asyncDispose]() {
       await shell.stop();
-      // The browser's own helpers may write into its profile for a moment longer.
+      // The browser's child processes may keep writing to the profile briefly.
       await rm(userData, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }
 
-/** What an expression, or the promise that it gives, is worth in the page. */
+/** Evaluates an expression in the page and returns its awaited result. */
 export async function evaluate(window: ShellWindow, expression: string): Promise<unknown> {
   const { result, exceptionDetails } = await session(window).send("Runtime.evaluate", {
     expression,
@@ -65,7 +65,7 @@ export async function press(window: ShellWindow, ...keys: string[]): Promise<voi
   for (const key of keys) {
     const text = key === "Enter" ? "\r" : key.length === 1 ? key : "";
     const event = { key, code: key, text };
-    // The key may close its own window before the browser has told that it was pressed.
+    // The key may close the window before the browser acknowledges the event.
     await session(window)
       .send("Input.dispatchKeyEvent", { type: "keyDown", ...event })
       .then(() => session(window).send("Input.dispatchKeyEvent", { type: "keyUp", ...event }))

@@ -8,7 +8,7 @@ import { Contents, type ContentsParts } from "./contents.ts";
 import { Embedding } from "./embedding.ts";
 import { Placement, SCREEN_AREA } from "./placement.ts";
 
-/** The shortest limit for a command line, that of Windows, with room for the rest. */
+/** The lowest command-line length limit, that of Windows, less room for the other arguments. */
 const MAX_ARGUMENT = 30_000;
 
 interface Load {
@@ -25,16 +25,16 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   readonly #parts: ContentsParts;
   readonly #placement: Placement;
   #opening: Promise<ProtocolSession> | null = null;
-  /** The browser knows the window; before that, it is only a plan. */
+  /** True once the window exists in the browser. */
   #alive = false;
   #closed = false;
-  /** Somebody has agreed to the close that the browser is about to ask for. */
+  /** Closing was approved, so the browser's next beforeunload prompt is accepted. */
   #released = false;
-  /** While the program replaces the page, the browser's question whether to leave it is for nobody. */
+  /** Number of navigations by `load` in progress. Their beforeunload prompts are accepted without a "close" event. */
   #replacing = 0;
-  /** Where the page itself wants to go; the same question then is not about closing. */
+  /** URL of a navigation that the page started. While set, a beforeunload prompt does not mean closing. */
   #destination = "";
-  /** The page with which the browser itself has started, while it is shown. */
+  /** The URL that the browser was launched with, for as long as the window shows it. */
   #ground = "";
   #load: Load | null = null;
   #loadedDocument = "";
@@ -52,7 +52,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
         if (message.kind === "command") this.emit("command", message.name);
         else if (message.kind === "focus") this.emit("focus");
         else if (message.kind === "window-changed") void this.#placement.refresh();
-        // A page of the program opens no windows.
+        // Application pages may not open windows.
         else if (message.kind !== "popup") parts.receive(sender, message, answer);
       },
     });
@@ -91,7 +91,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       .send("Page.navigate", { url })
       .finally(() => this.#replacing--);
     if (errorText) throw new Error(`${errorText} at ${address.slice(0, 100)}`);
-    // Without a loader, only the part after "#" has changed.
+    // No loader id means a same-document (fragment) navigation.
     if (loaderId && loaderId !== this.#loadedDocument) await this.#untilLoaded(loaderId);
   }
 
@@ -124,36 +124,37 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   destroy(): void {
     if (this.#closed) return;
     this.#released = true;
-    // Not asked of the page, which may hang.
+    // Sent to the browser rather than the page, which may be unresponsive.
     const close = () =>
       this.#host.browser?.tell("Target.closeTarget", { targetId: this.contents.topFrameId });
     if (this.#opening) this.#opening.then(close).catch(() => this.#end());
     else this.#end();
   }
 
-  /** The page itself shows the program alone; what it embeds is up to the program. */
+  /** Navigation policy: the top frame stays on the application origin; its iframes may also load admitted guests. */
   allowsDocument(frameId: string, address: string): boolean {
     if (frameId === this.contents.topFrameId) return this.#parts.addresses.isOwn(address);
     if (!this.embedding.has(frameId)) return true;
     return this.#parts.addresses.isOwn(address) || this.embedding.allows(frameId, address);
   }
 
-  /** The whole browser has ended, and this window with it. */
+  /** Called when the browser process has exited, taking this window with it. */
   lost(reason: GoneReason, exitCode: number | null): void {
-    // One that is still being opened gets a new browser by itself.
+    // A window that is still opening retries with a new browser process.
     if (this.#closed || !this.#alive) return;
     this.#alive = false;
     this.#opening = null;
     this.#placement.end();
     if (!this.#released) this.contents.crashed(reason, exitCode);
-    // Unless a listener has loaded the page again, there is nothing left to show.
+    // Close the window unless a "gone" listener has reloaded the page.
     if (!this.#opening) this.#end();
   }
 
   async #open(address: string): Promise<ProtocolSession> {
     const { width, height, background = "#ffffff", title = "", hidden = false } = this.#options;
     const plain = `<title>${title.replaceAll("<", "&lt;")}</title><style>html{background:${background}}</style>`;
-    // A splash may be the very first thing that the browser shows. A bridge would come too late for that.
+    // A splash screen can be the browser's launch URL, which shows soonest. A preload script would come too late
+    // there.
     const isSplash = !this.#options.bridge && address.startsWith("data:") && address.length < MAX_ARGUMENT;
     const ground = isSplash ? address : `data:text/html,${encodeURIComponent(plain)}`;
     const { session, targetId, onGround } = await this.#host.openPage({ width, height, ground, hidden });
@@ -164,7 +165,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       this.#host.browser?.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin });
     }
     const ready = Promise.all([
-      // Asked now, because the answer gets lost when the page is replaced meanwhile. A further window begins white.
+      // Evaluated before navigating, which would discard the response. Also colours later windows, which start
+      // white.
       session.send("Runtime.evaluate", {
         expression: `document.documentElement.style.background = "${background}"; ${SCREEN_AREA}`,
         returnByValue: true,
@@ -206,7 +208,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     if (this.#released || this.#replacing > 0) return true;
     if (!destination) return this.#mayClose();
     const { addresses } = this.#parts;
-    // The browser does not know the program's own scheme, but the shell does.
+    // The browser cannot load the custom scheme, so the shell loads the translated URL instead.
     if (addresses.toBrowser(destination) !== destination) this.load(destination).catch(() => {});
     return addresses.fromBrowser(destination) !== destination;
   }
@@ -220,7 +222,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
 
   #lifecycle(session: ProtocolSession, { loaderId, name }: Protocol.Page.LifecycleEventEvent): void {
     if (name === "load") {
-      // The browser closes a page that nobody has touched without asking first.
+      // The browser skips the beforeunload prompt for a page without user activation.
       session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
       this.#loadedDocument = loaderId;
       if (this.#load?.loaderId === loaderId) {
@@ -228,7 +230,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
         this.#load = null;
       }
     }
-    // An empty ground, which has no address, paints too.
+    // Ignore the first paint of the blank placeholder, which has no URL.
     if (name === "firstPaint" && !this.#painted && (this.#ground || this.contents.address)) {
       this.#painted = true;
       this.emit("ready-to-show");
@@ -257,7 +259,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 }
 
-/** `#rrggbb` as the browser wants it. */
+/** Converts `#rrggbb` to the DevTools protocol's colour type. */
 function parseColor(color: string): Protocol.DOM.RGBA {
   const value = Number.parseInt(color.slice(1), 16);
   return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };

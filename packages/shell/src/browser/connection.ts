@@ -1,4 +1,4 @@
-// The DevTools protocol over the browser's own pipe: JSON messages, each ended by a zero byte.
+// Chrome DevTools Protocol client over the browser's debugging pipe: NUL-terminated JSON messages.
 import { EventEmitter } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
@@ -22,12 +22,12 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** The browser refused a command, or went away before it answered. */
+/** The browser rejected a command, or disconnected before responding. */
 export class ProtocolError extends Error {
   override readonly name = "ProtocolError";
 }
 
-/** One page, frame, worker or the browser itself, as a partner of the conversation. */
+/** A DevTools session with one target: a page, frame, worker or the browser itself. */
 export class ProtocolSession extends EventEmitter<Events & { detached: [browserLost: boolean] }> {
   readonly #connection: BrowserConnection;
   readonly id: string | undefined;
@@ -45,12 +45,12 @@ export class ProtocolSession extends EventEmitter<Events & { detached: [browserL
     return this.#connection.send(method, params[0], this.id);
   }
 
-  /** The session of a frame that this one has just announced. */
+  /** The session of a child target that this session has just attached to. */
   child(id: string): ProtocolSession {
     return this.#connection.session(id);
   }
 
-  /** For steps whose failure only says that the page has gone meanwhile. */
+  /** Sends a command and ignores errors. For commands that fail only when the target has closed. */
   tell<M extends Method>(method: M, ...params: Commands[M]["paramsType"]): void {
     this.send(method, ...params).catch(() => {});
   }
@@ -68,7 +68,7 @@ export class BrowserConnection {
     this.#output = output;
     this.browser = new ProtocolSession(this, undefined);
     this.#sessions.set(undefined, this.browser);
-    // A pipe breaks when the browser is killed; "close" follows and tells everybody.
+    // The pipes break when the browser is killed. The "close" event that follows rejects all pending commands.
     output.on("error", () => {});
     input.on("error", () => {});
     input.on("close", () => this.#close());
@@ -86,7 +86,7 @@ export class BrowserConnection {
     });
   }
 
-  /** The session that an attach event has just announced. */
+  /** The session for the id of a `Target.attachedToTarget` event. */
   session(id: string): ProtocolSession {
     let session = this.#sessions.get(id);
     if (!session) {
@@ -123,7 +123,7 @@ export class BrowserConnection {
     }
   }
 
-  /** The browser does not answer commands of a page that went away. */
+  /** Rejects a detached session's pending commands, to which the browser never responds. */
   #end(sessionId: string): void {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;

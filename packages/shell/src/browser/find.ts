@@ -4,7 +4,7 @@ import { MissingBrowserError } from "../errors.ts";
 
 const NAMES = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "microsoft-edge"];
 
-/** Where browsers lie that are not on the search path. */
+/** Default install locations that are not on the PATH. */
 function usualPlaces(env: NodeJS.ProcessEnv): string[] {
   if (process.platform === "darwin") {
     return ["Chromium", "Google Chrome", "Microsoft Edge"].map(
@@ -18,10 +18,10 @@ function usualPlaces(env: NodeJS.ProcessEnv): string[] {
   );
 }
 
-/** A browser from the Snap Store may not touch the hidden folders of a home, and one of them holds its profile. */
+/** Snap confinement blocks hidden folders in the home directory, which is where the browser profile is stored. */
 function isSnap(file: string): boolean {
   if (basename(realpathSync(file)) === "snap") return true;
-  // Ubuntu's package is a small script that starts the same one.
+  // Ubuntu's package is a small wrapper script around the snap.
   return statSync(file).size < 10_000 && readFileSync(file, "latin1").includes("/snap/bin/");
 }
 
@@ -35,7 +35,7 @@ export function findBrowser(programName: string, env: NodeJS.ProcessEnv = proces
       if (!isSnap(file)) return file;
       snap = true;
     } catch {
-      // The next place may have one.
+      // Not found or not executable: try the next candidate.
     }
   }
   if (snap) {

@@ -9,14 +9,14 @@ export interface OpenedPage {
   session: ProtocolSession;
   /** Also the id of the page's top frame. */
   targetId: string;
-  /** Whether the page shows the wished ground, which only a new browser can begin with. */
+  /** Whether the page shows the requested `ground`. Only the first window of a new browser process does. */
   onGround: boolean;
 }
 
 export interface PageWishes {
   width: number;
   height: number;
-  /** A data address: what the window shows until it has a page. */
+  /** Data URL of the placeholder that the window shows until a page is loaded. */
   ground: string;
   hidden: boolean;
 }
@@ -25,7 +25,7 @@ export interface HostEvents {
   started(browser: ProtocolSession): void;
   ended(how: { code: number | null; signal: NodeJS.Signals | null }): void;
   gpuGone(code: number): void;
-  /** A page's process ended: "crashed", "killed", "oom" and their like. */
+  /** A renderer process exited. `status` is "crashed", "killed", "oom" or similar. */
   pageCrashed(targetId: string, status: string, code: number): void;
 }
 
@@ -41,7 +41,7 @@ export class BrowserHost {
   readonly #pages = new Map<string, ProtocolSession>();
   #process: BrowserProcess | null = null;
   #awaited: ((page: Omit<OpenedPage, "onGround">) => void) | null = null;
-  /** Windows open one after the other, so that each knows its page. */
+  /** Windows are opened one at a time, so that each new target can be matched to its request. */
   #queue: Promise<unknown> = Promise.resolve();
   #stopped = false;
   version = "";
@@ -61,7 +61,7 @@ export class BrowserHost {
     return opened;
   }
 
-  /** Some page, for commands that the browser takes only from one. Waits for a window that is being opened. */
+  /** Any page session, for commands that the browser session does not support. Waits for an opening window. */
   async anyPage(): Promise<ProtocolSession> {
     await this.#queue;
     const [page] = this.#pages.values();
@@ -80,10 +80,10 @@ export class BrowserHost {
     });
     let failedStarts = 0;
     for (let attempt = 1; ; attempt++) {
-      // Some systems keep a browser without windows running, where it can open none that looks like a program's.
+      // On some systems the browser outlives its last window, but can then open no app-mode window: restart it.
       if (this.#pages.size === 0) await this.#process?.stop();
       if (!this.#process) await prepareProfile(this.#options.profile);
-      // Else a program that quits while it opens a window would start another browser.
+      // Quitting while a window is opening must not start another browser.
       if (this.#stopped) throw new Error("The program is ending");
       const running = this.#process;
       // A browser cannot start without a window.
@@ -95,7 +95,7 @@ export class BrowserHost {
         const page = await Promise.race([arrived, ended]);
         if (page) return { ...page, onGround: !running };
       } catch (error) {
-        // The page that should open the window was just being replaced, or it was the last one and closed.
+        // Retry if the opener page was navigating, or was the last page and has closed.
         if (!(error instanceof ProtocolError) || attempt === ATTEMPTS) throw error;
       }
       await setTimeout(RETRY_MS);
@@ -125,7 +125,7 @@ export class BrowserHost {
         this.#awaited = null;
         awaited({ session, targetId });
       } else if (isWindow) {
-        // A page has opened it by itself.
+        // Close windows that the shell did not request.
         browser.tell("Target.closeTarget", { targetId });
       } else if (waitingForDebugger) {
         session.tell("Runtime.runIfWaitingForDebugger");
@@ -160,7 +160,7 @@ export class BrowserHost {
     const [opener] = this.#pages;
     if (!opener) throw new ProtocolError("The last window has just closed");
     const [frameId, session] = opener;
-    // The page's own `window.open` is switched off; a world of its own has a fresh one.
+    // The preload script overrides `window.open`; an isolated world still has the original.
     const opened = session.send("Page.createIsolatedWorld", { frameId }).then(({ executionContextId }) =>
       session.send("Runtime.evaluate", {
         expression: `{
@@ -172,9 +172,9 @@ export class BrowserHost {
         userGesture: true,
       }),
     );
-    // A page that hangs or has crashed opens nothing, and the question how to go on needs a window most of all.
+    // A hung or crashed page cannot open a window, yet an error dialog is needed most then: fall back below.
     if (await Promise.race([opened, setTimeout(PAGE_PATIENCE_MS)])) return;
-    // Without a screen, a second start is not taken over, but nobody would see the tabs of this way either.
+    // A headless browser does not take over a second launch. A normal tab will do, since nobody sees the tab bar.
     if (this.#options.headless) await browser.send("Target.createTarget", { url: "about:blank" });
     else process.openAnother({ address: ground, width, height });
   }

@@ -1,4 +1,4 @@
-// One run of the installed browser, from its first window to its end.
+// One process of the installed browser, from launch to exit.
 import { type ChildProcess, spawn } from "node:child_process";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -8,14 +8,14 @@ import { removeLock } from "./profile.ts";
 
 export interface BrowserOptions {
   executable: string;
-  /** Kept between runs: it holds the cookies and the storage of the embedded pages. */
+  /** The profile folder. Persists between runs, with the cookies and storage of embedded sites. */
   profile: string;
   headless: boolean;
-  /** "0" takes any free port, and the browser writes it into its profile. */
+  /** "0" selects a free port, which the browser writes to `DevToolsActivePort` in the profile. */
   devToolsPort?: string;
-  /** Origins that get a process of their own, so that an embedded page can be driven by itself. */
+  /** Origins with a dedicated renderer process, so that each embedded site is a separate DevTools target. */
   isolated: string[];
-  /** Names the program's windows for the task bar. */
+  /** The window class (WM_CLASS), by which the task bar groups windows. */
   windowClass: string;
 }
 
@@ -41,30 +41,30 @@ const SWITCHES = [
   "--disable-breakpad",
   "--disable-crash-reporter",
   "--disable-search-engine-choice-screen",
-  // Its own key ring would ask for a password at the first start.
+  // The system keyring would prompt for a password on first launch.
   "--password-store=basic",
   "--use-mock-keychain",
-  // The live picture goes on while another window covers it.
+  // Keeps the preview running while another window covers it.
   "--disable-backgrounding-occluded-windows",
   "--autoplay-policy=no-user-gesture-required",
-  // Message ports run over the loopback address, which pages may not reach otherwise.
+  // Message ports connect to 127.0.0.1, which Local Network Access checks would block.
   "--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,Translate,MediaRouter",
 ];
 
 const describe = ({ address, width, height }: NewWindow) => [
   `--window-size=${width},${height}`,
-  // Every window is called by this address until its page has a title, but only up to a question mark.
+  // The URL serves as window title until the page sets one. The title omits everything after a question mark.
   `--app=${address.replace("data:text/html", "$&;?")}`,
 ];
 
 export class BrowserProcess {
   readonly connection: BrowserConnection;
   readonly #child: ChildProcess;
-  /** Opens a window without the help of a page: a second start hands its wish to this one and ends. */
+  /** Opens a window without an opener page: a second browser launch forwards its arguments to this one and exits. */
   readonly openAnother: (window: NewWindow) => void;
-  /** Resolves when the process has ended, however it did. */
+  /** Resolves when the process exits, for whatever reason. */
   readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
-  /** Its first complaint: when it cannot start, the later ones are about the consequences. */
+  /** The first error on stderr. After a failed launch, later errors are only consequences of the first. */
   complaint = "";
 
   constructor(options: BrowserOptions, first: NewWindow, onGpuGone: (exitCode: number) => void) {
@@ -74,13 +74,13 @@ export class BrowserProcess {
       `--isolate-origins=${options.isolated.join()}`,
       `--class=${options.windowClass}`,
     ];
-    // A screen that is not there measures 800 by 600 otherwise, too little for most windows.
+    // The default headless screen is 800x600, too small for most windows.
     if (options.headless) switches.push("--headless", "--screen-info={1920x1080}");
     if (options.devToolsPort) switches.push(`--remote-debugging-port=${options.devToolsPort}`);
-    // The browser's sandbox refuses to work for root, who builds in containers; the second switch hides its bar.
+    // The sandbox does not run as root, the usual user in containers. `--test-type` hides the warning bar.
     if (process.getuid?.() === 0) switches.push("--no-sandbox", "--test-type");
 
-    // Its crash reports would go to the home folder of the user's own browser otherwise.
+    // By default, crash dumps would go to the folder of the user's own browser.
     const env = { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, "Crash Reports") };
     let secondStart: ChildProcess | undefined;
     this.openAnother = (window) => {
@@ -89,13 +89,13 @@ export class BrowserProcess {
     };
     this.#child = spawn(options.executable, [...switches, ...describe(first), "--remote-debugging-pipe"], {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-      // Ctrl+C in a terminal is for the program, which then ends the browser in its own order.
+      // A separate process group: Ctrl+C must reach only the main process, which then stops the browser in order.
       detached: process.platform !== "win32",
       env,
     });
     this.ended = new Promise((resolve) => {
       this.#child.once("exit", (code, signal) => {
-        // With nobody to hand its wish to, it would become a browser that belongs to no program.
+        // With no browser left to forward to, a pending second launch would become an orphaned browser.
         secondStart?.kill();
         removeLock(options.profile);
         resolve({ code, signal });
@@ -103,11 +103,11 @@ export class BrowserProcess {
       this.#child.once("error", () => resolve({ code: null, signal: null }));
     });
     createInterface(this.#child.stderr!).on("line", (line) => {
-      // The protocol has no word for it, and the browser starts another one by itself.
+      // The DevTools protocol has no event for a GPU process exit. The browser restarts that process itself.
       const code = /GPU process exited unexpectedly: exit_code=(\d+)/.exec(line)?.[1];
       if (code) onGpuGone(Number(code));
-      // It always misses one service of the desktop or another. Of the sentences, the first ones name the cause and
-      // the cure; more would talk of switching the sandbox off.
+      // D-Bus errors are routine and skipped. Only the first sentence is kept: it names the cause, while later ones
+      // suggest disabling the sandbox.
       this.complaint ||= /:(?:ERROR|FATAL):(?!dbus)\S+ (.+?(?:\.(?= )|$))/.exec(line)?.[1] ?? "";
     });
     this.connection = new BrowserConnection(

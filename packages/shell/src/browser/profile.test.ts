@@ -33,7 +33,7 @@ test("a profile is free when the browser of a killed program has ended, and noth
   const dying = createServer().listen(join(lock, "SingletonSocket"));
   let ended = false;
   const prepared = prepareProfile(profile).then(() => expect(ended).toBe(true));
-  // It was asked, and answered.
+  // Wait until the lock socket has been probed.
   await once(dying, "connection");
   ended = true;
   dying.close();

@@ -1,4 +1,4 @@
-// The browser's profile folder: what the program wishes of a browser, and the lock that a killed one leaves.
+// Prepares the browser profile: writes the required preferences and removes the stale lock of a killed browser.
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { connect } from "node:net";
 import { dirname, join } from "node:path";
@@ -6,7 +6,7 @@ import { setTimeout } from "node:timers/promises";
 
 type Preferences = { [name: string]: unknown };
 
-// 1 allows, 2 denies without a question.
+// Content settings that are set to 2, which blocks without a prompt (1 would allow).
 const DENIED = [
   "ar",
   "automatic_downloads",
@@ -29,7 +29,7 @@ const DENIED = [
 
 const WISHES: Preferences = {
   profile: {
-    // Embedded sites may not keep cookies otherwise, and the embedded web application signs in with one.
+    // Allow third-party cookies: the embedded web application needs its session cookie.
     cookie_controls_mode: 0,
     block_third_party_cookies: false,
     default_content_setting_values: Object.fromEntries(DENIED.map((name) => [name, 2])),
@@ -41,7 +41,7 @@ const WISHES: Preferences = {
 const PATIENCE_MS = 3000;
 const RETRY_MS = 50;
 
-/** Two browsers would spoil a profile, so this waits for the one that a killed program has left to end. */
+/** Two browsers would corrupt the profile, so this waits for the browser of a killed instance to exit. */
 export async function prepareProfile(profile: string): Promise<void> {
   const end = Date.now() + PATIENCE_MS;
   while (Date.now() < end && (await answers(lockSocket(profile)))) await setTimeout(RETRY_MS);
@@ -49,7 +49,7 @@ export async function prepareProfile(profile: string): Promise<void> {
   writeWishes(join(profile, "Default"));
 }
 
-/** For a browser that could not do it itself. A part of its lock lies among the temporary files. */
+/** Removes the singleton lock of a browser that did not clean up. Part of the lock is in the temporary folder. */
 export function removeLock(profile: string): void {
   const socket = lockSocket(profile);
   if (socket) {
@@ -58,7 +58,7 @@ export function removeLock(profile: string): void {
     try {
       rmdirSync(folder);
     } catch {
-      // It has gone already.
+      // Already removed.
     }
   }
   for (const name of ["SingletonLock", "SingletonCookie", "SingletonSocket"]) {
@@ -85,7 +85,7 @@ function answers(socketPath: string | null): Promise<boolean> {
   });
 }
 
-/** Leaves the file alone when nothing changes: on a full disk, the program is to start all the same. */
+/** Skips the write if nothing changes, so that the program can start on a full disk. */
 function writeWishes(folder: string): void {
   const file = join(folder, "Preferences");
   const present = readPreferences(file);
@@ -100,7 +100,7 @@ function readPreferences(file: string): Preferences {
   try {
     return asRecord(JSON.parse(readFileSync(file, "utf8")));
   } catch {
-    // A new profile, or a file that the browser would not understand either.
+    // A new profile, or a corrupt file that the browser could not read either.
     return {};
   }
 }

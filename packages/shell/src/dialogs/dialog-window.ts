@@ -8,7 +8,7 @@ import { isFolder, makeFolder, startFolder, viewFolder, withExtension } from "./
 const MESSAGE_SIZE = { width: 520, height: 220 };
 const PICKER_SIZE = { width: 760, height: 560 };
 
-/** Shows a question in a window of its own. Closing the window is an answer too. */
+/** Shows a dialog in its own window. Closing the window resolves to null. */
 export async function askInWindow(
   asked: Asked,
   createWindow: (size: { width: number; height: number }, requests: Requests) => BrowserWindow,
@@ -29,7 +29,7 @@ export async function askInWindow(
   try {
     await Promise.race([closed, window.load("data:text/html,<!doctype html><meta charset=utf-8>")]);
   } catch (error) {
-    // Else the window behind it would wait for ever.
+    // Otherwise the parent window would stay blocked.
     window.destroy();
     throw error;
   }

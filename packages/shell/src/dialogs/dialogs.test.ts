@@ -32,9 +32,9 @@ describe("on the screen", () => {
   let running: TestShell;
   beforeAll(async () => {
     running = await startTestShell();
-    // It keeps the browser running between the questions.
+    // An open window keeps the browser running between dialogs.
     await running.openPage();
-    // The browser draws into the void, but the questions are to be put all the same.
+    // The browser is already running headless; this makes the shell open dialogs instead of cancelling them.
     process.env.ORBELLE_HEADLESS = "0";
   });
   afterAll(() => running[Symbol.asyncDispose]());
@@ -49,7 +49,7 @@ describe("on the screen", () => {
     ...keys: (string | (() => Promise<unknown>))[]
   ) {
     const given = ask(running.shell.dialogs);
-    // Fails, and is asked again, while the dialog has no page yet.
+    // Throws, and is retried, until the dialog's page has loaded.
     await expect.poll(() => evaluate(dialog(), "document.activeElement !== document.body")).toBe(true);
     for (const key of keys) {
       if (typeof key === "string") await press(dialog(), key);
@@ -61,7 +61,7 @@ describe("on the screen", () => {
   test.each([
     { keys: ["Enter"], button: 2 },
     { keys: ["Escape"], button: 1 },
-    // A pedal types it for the next photo, whatever is being asked.
+    // A foot pedal sends Space for the next photo, even while a dialog is open.
     { keys: [" ", "Escape"], button: 1 },
   ])("the keys $keys press button $button of a message box", async ({ keys, button }) => {
     expect(await answer((dialogs) => dialogs.message({ ...BOX, defaultButton: 2 }), ...keys)).toBe(button);

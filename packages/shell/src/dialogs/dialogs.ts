@@ -9,7 +9,7 @@ export class ShellDialogs implements Dialogs {
   language: string;
   readonly #ask: Asker;
 
-  /** Scripted answers take the place of the person in front of the screen. */
+  /** With `scripted`, no dialog is shown and the answers come from a file. */
   constructor(language: string, ask: Asker, scripted: ScriptedAnswers | null) {
     this.language = language;
     this.#ask = scripted ? async ({ kind }) => scripted.next(kind === "message") : ask;

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { dirname, join, parse, resolve } from "node:path";
 import type { FileQuestion, FolderView } from "../page/dialog/questions.ts";
 
-/** The folder to begin in: the wished one, or the nearest one above it that exists. */
+/** The picker's initial folder: the requested one, or its nearest existing ancestor. */
 export async function startFolder(startPath: string | undefined, saving: boolean): Promise<string> {
   if (!startPath) return homedir();
   let folder = resolve(startPath);
@@ -12,7 +12,7 @@ export async function startFolder(startPath: string | undefined, saving: boolean
   return folder;
 }
 
-/** What can be chosen or entered in a folder: folders first, hidden files left out. */
+/** Lists a folder for the picker: subfolders first, hidden entries omitted. */
 export async function viewFolder(path: string, filter: string[], foldersOnly: boolean): Promise<FolderView> {
   const folder = resolve(path);
   const found = await readdir(folder, { withFileTypes: true });
@@ -36,7 +36,7 @@ export async function viewFolder(path: string, filter: string[], foldersOnly: bo
 
 export async function makeFolder(parent: string, name: string): Promise<string> {
   const path = join(parent, name);
-  // A name is one step down, never a way to somewhere else.
+  // Prevents path traversal: the new folder must be a direct child of `parent`.
   if (dirname(path) !== resolve(parent)) throw new Error(`"${name}" cannot be the name of a folder`);
   await mkdir(path);
   return path;
@@ -46,7 +46,7 @@ export async function isFolder(path: string): Promise<boolean> {
   return (await stat(path).catch(() => null))?.isDirectory() ?? false;
 }
 
-/** A name for a new file ends as the first filter says, unless it ends as any of them allows. */
+/** Appends the first filter's extension, unless the path already matches one of the filters. */
 export function withExtension(path: string, filters: FileQuestion["filters"] = []): string {
   const [first] = filters;
   const wanted = first?.extensions[0];

@@ -8,8 +8,8 @@ interface Line {
 }
 
 /**
- * Answers for automatic checks, one JSON record a line. The file is read again at each question, so that a check
- * may write an answer just before it is needed.
+ * Dialog answers for automated tests, in JSON Lines format. The file is read again for each dialog, so a test can
+ * append an answer just before it is needed.
  */
 export class ScriptedAnswers {
   readonly #file: string;

@@ -1,4 +1,4 @@
-// An error box for when the browser itself is what is missing.
+// A native error dialog, for when the browser is missing or cannot start.
 import { spawn } from "node:child_process";
 
 function commands(title: string, message: string): string[][] {
@@ -17,7 +17,7 @@ function commands(title: string, message: string): string[][] {
   ];
 }
 
-/** Returns when the user has closed the box, or at once when the system has no way to show one. */
+/** Resolves when the user closes the dialog, or immediately if the system has no dialog tool. */
 export async function showSystemBox(title: string, message: string): Promise<void> {
   for (const [command, ...args] of commands(title, message)) {
     const shown = await new Promise<boolean>((resolve) => {

@@ -1,4 +1,5 @@
-// A browser does things of its own with keys, links and dropped files. In a program's window it must not.
+// Suppresses the browser's default handling of shortcuts, links and dropped files, which does not suit an
+// application window.
 
 const COMMANDS: Record<string, string> = {
   BrowserBack: "browser-backward",
@@ -6,15 +7,15 @@ const COMMANDS: Record<string, string> = {
 };
 const SIDE_BUTTONS: Record<number, string> = { 3: "browser-backward", 4: "browser-forward" };
 
-/** Letters that edit text together with Ctrl or Command. */
+/** Ctrl or Command shortcuts for text editing, which stay enabled. */
 const EDITING = /^[acvxyz]$/i;
 const MOVING = /^(Arrow|Home|End|Backspace|Delete|Insert|Enter)/;
 
 function isBrowserShortcut(event: KeyboardEvent): boolean {
-  // Right Alt writes characters on many keyboards and counts as Ctrl+Alt on some systems.
+  // AltGr types characters on many layouts, and some systems report it as Ctrl+Alt.
   if (event.getModifierState("AltGraph")) return false;
   if (/^(F\d+|Browser|Launch)/.test(event.key)) return true;
-  // The browser's task manager, which could end the page.
+  // Shift+Escape opens the browser's task manager, from which the page could be killed.
   if (event.key === "Escape") return event.shiftKey;
   if (event.altKey) return event.key !== "Tab";
   return (event.ctrlKey || event.metaKey) && !EDITING.test(event.key) && !MOVING.test(event.key);
@@ -24,7 +25,7 @@ function isEditable(target: EventTarget | null): boolean {
   return target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
 }
 
-/** Runs after every listener of the page, whenever those were added. */
+/** Adds a listener that runs after all of the page's listeners, even those added later. */
 function last<K extends keyof WindowEventMap>(type: K, listener: (event: WindowEventMap[K]) => void): void {
   const moveToEnd = () => {
     removeEventListener(type, listener as EventListener);
@@ -47,7 +48,7 @@ export function keepBrowserQuiet(command: (name: string) => void, popup: (addres
     if (isBrowserShortcut(event)) event.preventDefault();
   });
   last("wheel", (event) => {
-    // Ctrl and the wheel would zoom the whole page, and with it the scale bar.
+    // Ctrl+wheel would zoom the whole page, including the scale bar.
     if (event.ctrlKey) event.preventDefault();
   });
   last("contextmenu", (event) => {

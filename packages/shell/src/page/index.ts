@@ -1,14 +1,14 @@
-// The page's end of the line to the main process. The bridge script is built on it.
+// The page's side of the IPC channel to the main process. Preload (bridge) scripts are built on it.
 import { keepBrowserQuiet } from "./browser-habits.ts";
 import { openPortTo } from "./port.ts";
 import { decodeText, encodeText, type FromPage, PAGE_TO_SHELL, SHELL_TO_PAGE, type ToPage } from "./wire.ts";
 
 export interface MainConnection {
-  /** Resolves with the handler's answer and rejects with what it threw. */
+  /** Sends a request. Resolves with the handler's result, or rejects with its error. */
   invoke(channel: string, payload?: unknown): Promise<unknown>;
-  /** One way; nobody answers. */
+  /** Sends a one-way message, which has no response. */
   send(channel: string, payload?: unknown): void;
-  /** Hears one event channel. `ports` holds the message port when the main process opened one on it. */
+  /** Subscribes to an event channel. `ports` holds the message port if the main process opened one on that channel. */
   on(channel: string, listener: EventListener): () => void;
 }
 
@@ -21,7 +21,7 @@ interface Waiting {
 
 function toBase64(bytes: Uint8Array): string {
   let text = "";
-  // More arguments than this overflow the stack.
+  // Convert in chunks: too many arguments would overflow the stack.
   for (let at = 0; at < bytes.length; at += 32768) {
     text += String.fromCharCode(...bytes.subarray(at, at + 32768));
   }
@@ -31,12 +31,12 @@ function toBase64(bytes: Uint8Array): string {
 function fromBase64(text: string): Uint8Array {
   const letters = atob(text);
   const bytes = new Uint8Array(letters.length);
-  // Live frames can come this way. `Uint8Array.from` takes fifteen times as long, and the page stands still meanwhile.
+  // Live frames can take this path. `Uint8Array.from` is fifteen times slower and would block the page.
   for (let at = 0; at < bytes.length; at++) bytes[at] = letters.charCodeAt(at);
   return bytes;
 }
 
-/** Call it once, before the page's own scripts run. */
+/** Must be called once, before the page's scripts run. */
 export function connectToMain(): MainConnection {
   const world = globalThis as unknown as Record<string, unknown>;
   const postText = world[PAGE_TO_SHELL] as (text: string) => void;
@@ -58,7 +58,7 @@ export function connectToMain(): MainConnection {
         try {
           listener(message.payload, ports);
         } catch (error) {
-          // One faulty listener must not silence the others.
+          // A listener that throws must not prevent the others from running.
           reportError(error);
         }
       }
@@ -83,7 +83,7 @@ export function connectToMain(): MainConnection {
     clearTimeout(settled);
     settled = setTimeout(tellChange, 200);
   });
-  // The browser then asks before it closes the window, and the shell passes the question on.
+  // Forces a beforeunload prompt, which the shell intercepts and emits as the window's "close" event.
   if (self === top) addEventListener("beforeunload", (event) => event.preventDefault());
 
   return {
@@ -98,7 +98,7 @@ export function connectToMain(): MainConnection {
       post({ kind: "send", channel, payload });
     },
     on(channel, listener) {
-      // A wrapper of its own keeps two subscriptions of one function apart.
+      // The wrapper lets the same function be subscribed, and unsubscribed, twice.
       const own: EventListener = (payload, ports) => listener(payload, ports);
       const channelListeners = listeners.get(channel) ?? new Set();
       listeners.set(channel, channelListeners.add(own));
@@ -108,8 +108,8 @@ export function connectToMain(): MainConnection {
 }
 
 /**
- * Hands a port to the page's own scripts as a message from their own window. It stays the same object: a
- * transferred one could not tell that the main process has closed it.
+ * Delivers a port to the page's scripts as a window "message" event. The port is not transferred, because a
+ * transferred port would not receive the "close" event from the main process.
  */
 export function postToPage(data: unknown, port: MessagePort): void {
   dispatchEvent(

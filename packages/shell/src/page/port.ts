@@ -1,8 +1,8 @@
 import { FRAME_HEAD_BYTES } from "./wire.ts";
 
 /**
- * A message port whose other end lies in the main process. It also fires "close". It keeps nothing for a late listener,
- * and the bytes of a message hold until the next one comes.
+ * Opens a message port to the main process, which also fires "close". Messages are not queued for late listeners,
+ * and a message's `data` is valid only until the next message arrives.
  */
 export function openPortTo(address: string, post: (message: unknown) => void): MessagePort {
   const port = new MessageChannel().port1;
@@ -10,7 +10,7 @@ export function openPortTo(address: string, post: (message: unknown) => void): M
   port.postMessage = post;
   port.close = () => connection.abort();
   receive(port, address, connection.signal)
-    // A connection that breaks has ended too.
+    // A broken connection is treated as a normal close.
     .catch(() => {})
     .finally(() => port.dispatchEvent(new Event("close")));
   return port;
@@ -20,7 +20,8 @@ async function receive(port: MessagePort, address: string, signal: AbortSignal):
   const { body } = await fetch(address, { signal });
   const reader = body!.getReader({ mode: "byob" });
   let head = new ArrayBuffer(FRAME_HEAD_BYTES);
-  // New memory for each frame would cost more than reading it. One is filled while the page still looks at the other.
+  // Double buffering: allocating per frame would cost more than the read. One buffer fills while the page uses the
+  // other.
   let [next, last] = [new ArrayBuffer(0), new ArrayBuffer(0)];
   for (;;) {
     head = await fill(reader, head, FRAME_HEAD_BYTES);
@@ -34,7 +35,7 @@ async function receive(port: MessagePort, address: string, signal: AbortSignal):
   }
 }
 
-/** Reading takes the memory away and gives it back. */
+/** Reads exactly `length` bytes. A BYOB read detaches `memory`, so use the returned buffer instead. */
 async function fill(
   reader: ReadableStreamBYOBReader,
   memory: ArrayBuffer,

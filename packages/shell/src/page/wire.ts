@@ -1,4 +1,4 @@
-// The words that both ends of the line use.
+// Wire protocol types and encoding, shared by the page and the main process.
 
 export type FromPage =
   | { kind: "invoke"; id: number; channel: string; payload?: unknown }
@@ -14,17 +14,17 @@ export type ToPage =
   | { kind: "failure"; id: number; name: string; message: string }
   | { kind: "event"; channel: string; payload?: unknown; port?: string };
 
-/** The function that the browser gives the page for talking to the shell. */
+/** Name of the DevTools binding that the page calls to send a message to the shell. */
 export const PAGE_TO_SHELL = "shellPost";
-/** The function that the page gives the shell for talking to it. */
+/** Name of the page's global function that the shell calls to deliver a message. */
 export const SHELL_TO_PAGE = "shellReceive";
 
 const BYTES = "\u0000bytes";
 
-/** JSON that may hold bytes anywhere. */
+/** Serializes to JSON, with every `Uint8Array` encoded as base64. */
 export function encodeText(value: unknown, toBase64: (bytes: Uint8Array) => string): string {
   return JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
-    // A Buffer has already turned itself into a list of numbers in `plain`.
+    // `plain` is the result of `toJSON`, which turns a Buffer into an array of numbers.
     const original = this[key];
     return original instanceof Uint8Array ? { [BYTES]: toBase64(original) } : plain;
   });
@@ -37,10 +37,10 @@ export function decodeText(text: string, fromBase64: (text: string) => Uint8Arra
   );
 }
 
-/** How many bytes the fields have as JSON, and how many follow them. */
+/** Size of the frame header: two big-endian uint32 values, the lengths of the JSON fields and of the binary data. */
 export const FRAME_HEAD_BYTES = 8;
 
-/** The head, the fields, then the bytes of `data` as they are. */
+/** Encodes a port message: the header, the fields as JSON, then the raw bytes of `data`. */
 export function packFrame(
   message: object,
   allocate: (size: number) => Uint8Array<ArrayBuffer>,

@@ -1,4 +1,4 @@
-// The page of a message box or a file picker. It becomes a script of its own, dist/page/dialog.js.
+// The page of a message box or file picker. Bundled separately as dist/page/dialog.js.
 import { connectToMain } from "../index.ts";
 import { el } from "./element.ts";
 import { showFilePicker } from "./file-picker.ts";
@@ -15,7 +15,7 @@ addEventListener("DOMContentLoaded", async () => {
   addEventListener("keydown", (event) => {
     if (event.key === "Escape") answer(null);
   });
-  // The press that asked the question must not answer it as well, however long it is held.
+  // Ignore key repeat, so that the Enter press that opened the dialog does not also confirm it.
   const ignoreHeldEnter = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || !event.repeat) return;
     event.preventDefault();
@@ -25,7 +25,7 @@ addEventListener("DOMContentLoaded", async () => {
   document.head.append(el("style", {}, STYLE));
   const faces = font.map(({ weight, source }) => new FontFace("Program", `url(${source})`, { weight }));
   for (const face of faces) document.fonts.add(face);
-  // The box is measured in them.
+  // Wait for the fonts, which affect the dialog's measured size.
   await Promise.allSettled(faces.map((face) => face.load()));
   if (question.kind === "message") showMessage(question.box, answer);
   else await showFilePicker(main, question, words, answer);
@@ -34,13 +34,13 @@ addEventListener("DOMContentLoaded", async () => {
 type Box = Extract<Question, { kind: "message" }>["box"];
 
 function showMessage(box: Box, answer: (button: number) => void): void {
-  // What follows an empty line explains the question.
+  // The first paragraph is the heading; the rest is body text.
   const [heading = "", ...more] = box.message.split("\n\n");
   const { type = "info", buttons, defaultButton = 0, cancelButton = buttons.length - 1 } = box;
   const inOrder = buttons.map((label, index) =>
     el("button", { className: index === defaultButton ? "main" : "", onclick: () => answer(index) }, label),
   );
-  // The way out stands first, and the first offer last, where the hand ends up.
+  // Button order: cancel first, the primary choice last.
   const [cancel] = inOrder.length > 1 ? inOrder.splice(cancelButton, 1) : [];
   const footer = el("footer", {}, ...(cancel ? [cancel] : []), ...inOrder.reverse());
   document.body.className = "box";
@@ -51,7 +51,7 @@ function showMessage(box: Box, answer: (button: number) => void): void {
     el("div", {}, el("h1", {}, heading), el("p", {}, more.join("\n\n")), el("p", {}, box.detail ?? "")),
   );
   document.body.append(message, footer);
-  // No button has the focus at first: Space, which pedals type to take a photo, must not agree to delete one.
+  // No button has the initial focus: a foot pedal sends Space to take a photo, and must not confirm a deletion.
   message.focus({ preventScroll: true });
   addEventListener("keydown", ({ key, target }) => {
     if (key === "Enter" && !(target instanceof HTMLButtonElement)) answer(defaultButton);

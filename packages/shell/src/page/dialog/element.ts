@@ -1,4 +1,4 @@
-/** An element with its properties and children, in one expression. */
+/** Creates an element with the given properties and children. */
 export function el<K extends keyof HTMLElementTagNameMap>(
   name: K,
   properties: Partial<HTMLElementTagNameMap[K]>,

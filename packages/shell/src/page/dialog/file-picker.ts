@@ -52,7 +52,7 @@ export async function showFilePicker(
     refresh();
   }
 
-  /** False when the folder cannot be shown; a typed path then stays to be corrected. */
+  /** Shows a folder. Resolves to false if it cannot be read, leaving the typed path in place for correction. */
   async function enter(folder: string): Promise<boolean> {
     try {
       view = (await main.invoke("view-folder", { folder, filter: filter.selectedIndex })) as FolderView;
@@ -75,14 +75,14 @@ export async function showFilePicker(
     }
   }
 
-  /** Enter and a double click go into a folder; the button chooses it, when a folder is what was asked for. */
+  /** Enter and double-click navigate into a folder; in a folder picker, the confirm button selects it instead. */
   async function open(): Promise<void> {
     if (selected?.folder) await enter(selected.path);
     else await agree();
   }
 
   async function agree(): Promise<void> {
-    // Whoever types a path may press the button at once, and must not get another folder.
+    // Apply a typed path first, so that confirming right after typing does not return the previous folder.
     if (path.value !== view.path && !(await enter(path.value))) return;
     if (confirm.disabled) return;
     if (selected?.folder && kind !== "open-folder") {

@@ -1,4 +1,4 @@
-// What the main process asks a dialog's page, and what that page asks back.
+// Types of the messages between the main process and a dialog's page.
 
 export interface MessageQuestion {
   type?: "info" | "warning" | "error" | "question";
@@ -7,15 +7,15 @@ export interface MessageQuestion {
   detail?: string;
   buttons: string[];
   defaultButton?: number;
-  /** What Escape and closing the box answer. Without it, the last button. */
+  /** Index returned for Escape and for closing the window. Defaults to the last button. */
   cancelButton?: number;
 }
 
 export interface FileQuestion {
   title?: string;
-  /** A folder to start in, or for saving a whole path to suggest. */
+  /** The initial folder or, when saving, a suggested file path. */
   startPath?: string;
-  /** The word on the button that agrees. */
+  /** Label of the confirm button. */
   confirm?: string;
   /** Extensions without the dot; "*" for all. */
   filters?: { name: string; extensions: string[] }[];
@@ -25,21 +25,21 @@ export type Question =
   | { kind: "message"; box: MessageQuestion }
   | { kind: "open-file" | "open-folder" | "save-file"; picker: FileQuestion };
 
-/** All that a dialog's page is told. */
+/** Everything that a dialog's page needs to render. */
 export interface Asked {
   question: Question;
   title: string;
-  /** A data address, or nothing. */
+  /** A data URL, or an empty string. */
   icon: string;
   words: Words;
-  /** The program's own font, as data addresses; each weight in files that complement each other. */
+  /** The application font as data URLs. A weight can be split into several subset files. */
   font: { weight: string; source: string }[];
 }
 
-/** The index of a button, a path, or null for a question that was closed. */
+/** A button index, a path, or null if the dialog was dismissed. */
 export type Answer = number | string | null;
 
-/** What a file picker says by itself; everything else in a dialog is the program's own text. */
+/** The file picker's built-in labels. The caller supplies all other dialog text. */
 export interface Words {
   open: string;
   choose: string;
@@ -49,13 +49,13 @@ export interface Words {
   newFolder: string;
   empty: string;
   replace: string;
-  /** Asked with the name of the file before it. */
+  /** The overwrite prompt, shown after the file name. */
   exists: string;
 }
 
 export interface FolderView {
   path: string;
-  /** Null at the top of a disk. */
+  /** Null at the file system root. */
   parent: string | null;
   entries: { name: string; path: string; folder: boolean }[];
 }

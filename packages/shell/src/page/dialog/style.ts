@@ -15,9 +15,9 @@ button:disabled { background: #262626; color: #7d7d7d; }
 input, select { padding: 6px 10px; border: 1px solid #777; background: #181818; }
 :focus-visible { outline: 2px solid #fff; outline-offset: 2px; }
 
-/* As wide as its buttons need in one line; the text takes the width that there is. */
+/* Wide enough for the buttons on one line; the text wraps to that width. */
 body.box { width: max-content; min-width: 520px; max-width: 840px; }
-/* Of a text that is higher than the screen, too. */
+/* Keeps the buttons visible when the text is taller than the screen. */
 .box footer { position: sticky; bottom: 0; background: #272727; }
 .message { width: 0; min-width: 100%; display: flex; gap: 16px; padding: 24px 20px 20px; overflow-wrap: anywhere;
   outline: 0; }

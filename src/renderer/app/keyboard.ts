@@ -19,7 +19,7 @@ import {
   safeString,
 } from "../core/utilities.ts";
 import { showHelpDialog } from "../dialogs/help.ts";
-import { runOnGScope } from "../microscopes/gscope.ts";
+import { runGScopeUiAction, selectedCameraIsGScope } from "../microscopes/gscope.ts";
 import {
   consumeHandsFreeShortcutRecording,
   type HandsFreeAction,
@@ -41,7 +41,7 @@ function configuredHandsFreeAction(shortcut: string): HandsFreeAction | null {
   return (bindings.find(([, bound]) => bound === shortcut)?.[0] as HandsFreeAction) ?? null;
 }
 
-const HANDS_FREE_ACTIONS: Readonly<Partial<Record<HandsFreeAction, () => unknown>>> = {
+const HANDS_FREE_ACTIONS: Readonly<Record<HandsFreeAction, () => unknown>> = {
   capture: () => doCapture(),
   removeSelected: () => removeSelectedCapture(),
   recordVideo: () => state.videoRecording.available && toggleVideoRecording(),
@@ -49,10 +49,20 @@ const HANDS_FREE_ACTIONS: Readonly<Partial<Record<HandsFreeAction, () => unknown
   nextSector: goToNextSector,
   previousFinger: goToPreviousFinger,
   nextFinger: goToNextFinger,
-  gscopeAutoFocus: () => runOnGScope(() => OrbelleDesktopAPI.triggerGScopeAutoFocus()),
-  gscopeFocusUp: () => runOnGScope(() => OrbelleDesktopAPI.stepGScopeFocus({ direction: "far" })),
-  gscopeFocusDown: () => runOnGScope(() => OrbelleDesktopAPI.stepGScopeFocus({ direction: "near" })),
+  gscopeAutoFocus: () =>
+    selectedCameraIsGScope() && runGScopeUiAction(() => OrbelleDesktopAPI.triggerGScopeAutoFocus()),
+  gscopeFocusUp: () =>
+    selectedCameraIsGScope() &&
+    runGScopeUiAction(() => OrbelleDesktopAPI.stepGScopeFocus({ direction: "far" })),
+  gscopeFocusDown: () =>
+    selectedCameraIsGScope() &&
+    runGScopeUiAction(() => OrbelleDesktopAPI.stepGScopeFocus({ direction: "near" })),
 };
+
+async function runHandsFreeAction(action: HandsFreeAction) {
+  // The settings file may name an action that this version does not know.
+  await HANDS_FREE_ACTIONS[action]?.();
+}
 
 const POSITION_KEYS: Readonly<Record<string, () => void>> = {
   F2: goToPreviousSector,
@@ -96,7 +106,7 @@ export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   const action = configuredHandsFreeAction(shortcutFromKeyboardEvent(event));
   if (action) {
     event.preventDefault();
-    if (!event.repeat) await HANDS_FREE_ACTIONS[action]?.();
+    if (!event.repeat) await runHandsFreeAction(action);
     return;
   }
   if (modified) return;

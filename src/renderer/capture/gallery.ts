@@ -52,6 +52,8 @@ const FILTER_TEXTS: Readonly<Record<MediaFilter, FilterTexts>> = {
   },
 };
 
+const captureMediaFilterText = () => FILTER_TEXTS[state.captureMediaFilter];
+
 const line = (key: TextKey, value: string) => `${translate(key)}: ${value}`;
 
 function appendCaptureCardBadge(card: HTMLElement, badge: HTMLElement) {
@@ -264,7 +266,7 @@ function replaceCards(entries: HTMLElement[]) {
 /** Lists the captures of the selected position, the latest first. */
 export function renderCaptures() {
   syncTemporaryCaptureCloseState();
-  const texts = FILTER_TEXTS[state.captureMediaFilter];
+  const texts = captureMediaFilterText();
   const total = filteredCaptures().length + filteredRemoteImages().length;
   renderHeader(texts, total);
   refreshSessionFolderActions();

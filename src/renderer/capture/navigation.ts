@@ -24,15 +24,18 @@ export function navigateReviewImages(direction: Direction) {
   if (item) showReviewImageItem(item);
 }
 
-/** After a removal: the first of these items that still exists, else the live picture. */
-export function showReviewNeighborOrLive(keys: readonly string[]) {
+/** Shows the first of these items that still exists; false when none does. */
+function showFirstAvailableReviewItem(keys: readonly string[]): boolean {
   const items = reviewImagesInOrder();
   const key = keys.find((candidate) => items.some((item) => item.key === candidate));
   const item = items.find((candidate) => candidate.key === key);
-  if (item) {
-    showReviewImageItem(item);
-    return;
-  }
+  if (item) showReviewImageItem(item);
+  return item !== undefined;
+}
+
+/** After a removal: a neighbour of the removed item, else the live picture. */
+export function showReviewNeighborOrLive(keys: readonly string[]) {
+  if (showFirstAvailableReviewItem(keys)) return;
   backToLiveViewer();
   refreshSelectors();
 }

@@ -75,6 +75,18 @@ export function acquisitionDurationSeconds(
   return value && value * chosenUnit(unitSelect);
 }
 
+function setAcquisitionDurationInputs(
+  input: HTMLInputElement,
+  unitSelect: HTMLSelectElement,
+  seconds: number,
+  fallbackSeconds: number,
+) {
+  const { value, unit } = acquisitionDurationParts(seconds, fallbackSeconds);
+  input.value = String(value);
+  unitSelect.value = String(unit);
+  updateAcquisitionDurationInputMaximum(input, unitSelect);
+}
+
 /** Shows the stored delays and duration; one that is just being typed stays. */
 export function applyAcquisitionSettings() {
   const { captureDelaySeconds, videoRecordingDelaySeconds, videoRecordingDurationLimitSeconds } =
@@ -82,10 +94,12 @@ export function applyAcquisitionSettings() {
   dom.captureDelaySelect.value = String(captureDelaySeconds || 0);
   dom.videoRecordingDelaySelect.value = String(videoRecordingDelaySeconds || 0);
   if (isMenuOpen.video) return;
-  const parts = acquisitionDurationParts(videoRecordingDurationLimitSeconds, FALLBACK_DURATION_SECONDS);
-  dom.videoDurationLimitInput.value = String(parts.value);
-  dom.videoDurationLimitUnit.value = String(parts.unit);
-  updateAcquisitionDurationInputMaximum();
+  setAcquisitionDurationInputs(
+    dom.videoDurationLimitInput,
+    dom.videoDurationLimitUnit,
+    videoRecordingDurationLimitSeconds,
+    FALLBACK_DURATION_SECONDS,
+  );
 }
 
 /** A failure is told and stops nothing: the photo or video is taken all the same. */

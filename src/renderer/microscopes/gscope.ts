@@ -4,8 +4,10 @@ import { currentSelectedCamera, isGScope } from "../core/selection.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate, translateSent } from "../core/translate.ts";
 
-export async function runOnGScope(request: () => Promise<IpcResult<GScopeControlResult>>) {
-  if (!isGScope(currentSelectedCamera())) return;
+export const selectedCameraIsGScope = () => isGScope(currentSelectedCamera());
+
+/** Sends a control request and shows a refusal in the status line. */
+export async function runGScopeUiAction(request: () => Promise<IpcResult<GScopeControlResult>>) {
   try {
     const { ok, reason, reasonKey, reasonParams } = unwrapResult(await request());
     if (ok) return;

@@ -49,6 +49,11 @@ async function handlePortFrame(port: MessagePort, frame: PreviewFrameMessage | u
   }
 }
 
+function notePreviewPortClosed() {
+  const message = "Preview MessagePort closed; using bridged frame events until reconnected";
+  reportCameraRendererDiagnostic("warning", "preview-port-closed", message);
+}
+
 function schedulePreviewPortReconnect() {
   if (previewPortReconnectTimer) return;
   previewPortReconnectTimer = setTimeout(() => {
@@ -70,8 +75,7 @@ export function attachPreviewPort(port: MessagePort) {
     if (state.previewPort !== port) return;
     state.previewPort = null;
     state.previewPortHasFrames = false;
-    const message = "Preview MessagePort closed; using bridged frame events until reconnected";
-    reportCameraRendererDiagnostic("warning", "preview-port-closed", message);
+    notePreviewPortClosed();
     schedulePreviewPortReconnect();
   };
   port.addEventListener("message", (event) => {

@@ -6,7 +6,7 @@ import { safeString } from "../core/utilities.ts";
 import { showErrorDialog } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 
-const ACTION_LABEL_KEYS = {
+const HANDS_FREE_ACTION_LABEL_KEYS = {
   capture: "handsFreeActionCapture",
   removeSelected: "handsFreeActionRemoveSelected",
   recordVideo: "handsFreeActionRecordVideo",
@@ -19,8 +19,8 @@ const ACTION_LABEL_KEYS = {
   gscopeFocusDown: "handsFreeActionGscopeFocusDown",
 } as const satisfies Record<string, TextKey>;
 
-export type HandsFreeAction = keyof typeof ACTION_LABEL_KEYS;
-const HANDS_FREE_SETTING_ACTIONS = Object.keys(ACTION_LABEL_KEYS) as HandsFreeAction[];
+export type HandsFreeAction = keyof typeof HANDS_FREE_ACTION_LABEL_KEYS;
+const HANDS_FREE_SETTING_ACTIONS = Object.keys(HANDS_FREE_ACTION_LABEL_KEYS) as HandsFreeAction[];
 
 /** Keys that act without any setting: a binding may repeat one, but not give it another meaning. */
 const BUILT_IN_KEYS: Readonly<Record<string, HandsFreeAction | "reserved">> = {
@@ -65,7 +65,7 @@ export function renderHandsFreeShortcutSettings() {
     row.className = `shortcut-row${isRowShown(action) ? "" : " hidden"}`;
     const caption = document.createElement("span");
     caption.id = `hands-free-${action}`;
-    caption.textContent = translate(ACTION_LABEL_KEYS[action], action);
+    caption.textContent = translate(HANDS_FREE_ACTION_LABEL_KEYS[action], action);
     const input = document.createElement("input");
     input.className = "field";
     input.readOnly = true;

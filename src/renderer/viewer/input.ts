@@ -176,8 +176,14 @@ function refitPhotoViewerWhenLayoutChanged() {
   fitPhotoViewerZoom();
 }
 
-export function registerPhotoViewerEvents() {
+function observePhotoViewerLayout() {
   new ResizeObserver(refitPhotoViewerWhenLayoutChanged).observe(dom.previewHolder);
+  // The window may have moved to a screen with another pixel ratio.
+  addEventListener("resize", setPhotoViewerDirty);
+}
+
+export function registerPhotoViewerEvents() {
+  observePhotoViewerLayout();
   const canvas = dom.photoViewerCanvas;
   canvas.addEventListener("wheel", handlePhotoViewerWheel, { passive: false });
   canvas.addEventListener("pointerdown", handlePhotoViewerPointerDown);
@@ -199,6 +205,4 @@ export function registerPhotoViewerEvents() {
   document.addEventListener("click", ({ target }) => {
     if (!dom.measurementContextMenu.contains(target as Node)) hideMeasurementContextMenu();
   });
-  // The window may have come to a screen with finer pixels; drawing takes them up.
-  addEventListener("resize", setPhotoViewerDirty);
 }

@@ -104,7 +104,7 @@ describe("the choice of a camera", () => {
     await expect.poll(() => pending.length).toBe(2);
     pending[1]!();
     pending[0]!();
-    const ready = { cameraKey: "camera-1", sessionId: 3, state: "ready", message: "" };
+    const ready = { cameraKey: "camera-1", sessionId: 3, state: "ready", message: "" } as const;
     const statusWhenReady = () => emit("onCameraStatus", ready).then(status);
     await expect.poll(statusWhenReady).toBe("Streaming from Digital Microscope (640x480, 30 fps, ipc-event)");
   });
@@ -138,7 +138,7 @@ describe("the choice of a camera", () => {
     for (const [cameraScan, text] of [
       [{ hint: " Close the other program. " }, "Close the other program."],
       [
-        { nativeDeviceCount: 3, skippedDevices: [1, 2, 3] },
+        { nativeDeviceCount: 3, skippedDevices: [{ index: 1 }, { index: 2 }, { index: 3 }] },
         "No usable cameras from native backend (3 skipped with native errors).",
       ],
       [{ nativeDeviceCount: 1 }, "No usable cameras from native backend."],

@@ -101,7 +101,7 @@ describe("a camera", () => {
   it("gets the look back that was stored for it, and keeps what is removed removed", async () => {
     const deviceKey = "vid_0ac8&pid_3420";
     const control = { min: 0, max: 255, step: 1, default: 128, flags: 1, supported: true };
-    let stored = { ...settings, cameraControls: { [deviceKey]: { 0: 200, 1: 40 } } };
+    let stored: typeof settings = { ...settings, cameraControls: { [deviceKey]: { 0: 200, 1: 40 } } };
     const { page, calls, emit } = await openPage({
       answers: {
         ...withCamera,
@@ -113,10 +113,10 @@ describe("a camera", () => {
             ...control,
             name,
             property,
-            value: stored.cameraControls[deviceKey]?.[property as 0 | 1] ?? 128,
+            value: stored.cameraControls[deviceKey]?.[property] ?? 128,
           })),
         // Answers come late, as from a slow disk: each change is made before the one before it is stored.
-        updateSettings: async (patch: Partial<typeof stored>) => {
+        updateSettings: async (patch) => {
           const next = { ...stored, ...patch };
           await new Promise((resolve) => setTimeout(resolve, 50));
           stored = next;
@@ -264,7 +264,7 @@ it("keeps the list's choice when an unmeasurable size of a Smart G-Scope is decl
     height,
     formatIndex,
   }));
-  const scope = { ...camera, type: "GSCOPE", formats: sizes };
+  const scope = { ...camera, type: "GSCOPE" as const, formats: sizes };
   const { page, calls, settled } = await openPage({
     answers: { bootstrap: { ...bootstrap, cameras: [scope] }, selectCamera, showConfirmDialog: false },
   });

@@ -2,6 +2,7 @@ import sharp from "sharp";
 import { afterAll, describe, expect, it } from "vitest";
 import type {
   CameraRendererDiagnostic,
+  CameraState,
   PreviewFrameMessage,
   PreviewPixelFormat,
 } from "../../src/shared/contract/index.ts";
@@ -300,7 +301,7 @@ describe("over the picture", () => {
   it("the scale bar stands only while its own camera is live", async () => {
     const { page, emit, show } = await openLive();
     const bar = page.locator("#previewPhysicalScaleCanvas");
-    const status = (state: string, sessionId: number) =>
+    const status = (state: CameraState, sessionId: number) =>
       emit("onCameraStatus", { cameraKey: camera.key, sessionId, state, message: "" });
     await emit("onMagnification", magnification);
     expect(await bar.isVisible()).toBe(false);

@@ -2,7 +2,6 @@ import type {
   AppSettings,
   CaptureMetadata,
   CaptureRecord,
-  CaptureRequest,
   SessionInfo,
 } from "../../src/shared/contract/index.ts";
 import { type Answers, bootstrap, camera, type OpenPage, openPage, settings } from "./open-page.ts";
@@ -53,12 +52,12 @@ export async function openMicroscopePage(
         session: structuredClone(session),
       },
       selectCamera: { camera, format: camera.formats[0], startResult: 0, sessionId: 1 },
-      capturePhoto: ({ finger, fingerSector }: CaptureRequest) => {
+      capturePhoto: ({ finger, fingerSector }) => {
         const photo = capture(`photo-${session.captures.length + 1}`, `${finger}/${fingerSector}`);
         session.captures.push(photo);
         return photo;
       },
-      removeCapture: ({ id }: { id: string }) => {
+      removeCapture: ({ id }) => {
         const index = session.captures.findIndex((record) => record.id === id);
         if (index >= 0) session.captures.splice(index, 1);
         return { removed: index >= 0 };

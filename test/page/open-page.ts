@@ -4,12 +4,14 @@ import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../packages/shell/src/browser/find.ts";
 import {
+  type Answer,
   type AppBootstrapData,
   type AppSettings,
   BRIDGE_MEMBERS,
   type CameraDescriptor,
+  type Events,
   type IpcErrorDetails,
-  type OrbelleDesktopAPI,
+  type Payload,
 } from "../../src/shared/contract/index.ts";
 import { DEFAULT_SETTINGS } from "../../src/shared/default-settings.ts";
 
@@ -23,9 +25,29 @@ const contentTypes: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
-type Member = keyof OrbelleDesktopAPI;
-/** What the main process would answer, by bridge member: a value, or a function of the payload that may throw. */
-export type Answers = { [M in Member]?: unknown };
+type Members = typeof BRIDGE_MEMBERS;
+type Member = keyof Members;
+type MemberOfKind<Kind> = { [M in Member]: Members[M]["kind"] extends Kind ? M : never }[Member];
+type RequestMember = MemberOfKind<"request">;
+type EventMember = MemberOfKind<"event">;
+
+/** A contract type whose fields may be left out at any depth: a test names only what matters to it. */
+export type Scripted<T> = T extends Uint8Array
+  ? T
+  : T extends (infer Item)[]
+    ? readonly Scripted<Item>[]
+    : T extends object
+      ? { [Key in keyof T]?: Scripted<T[Key]> }
+      : T;
+
+type AnswerOf<M extends RequestMember> = Scripted<Answer<Members[M]["channel"]>>;
+
+/** The scripted responses by bridge member: a value, or a function of the payload that may throw. */
+export type Answers = {
+  [M in RequestMember]?:
+    | AnswerOf<M>
+    | ((payload: Payload<Members[M]["channel"]>) => AnswerOf<M> | Promise<AnswerOf<M>>);
+};
 
 export const settings: AppSettings = { ...DEFAULT_SETTINGS, qualityAssessmentBenchmarkVersion: 1 };
 
@@ -83,7 +105,7 @@ export interface OpenPage {
   /** Changes what the main process answers from now on. */
   answers: Answers;
   /** Sends an event of the main process. */
-  emit(member: Member, payload: unknown): Promise<void>;
+  emit<M extends EventMember>(member: M, payload: Scripted<Events[Members[M]["channel"]]>): Promise<void>;
   /** Waits until the page has the answers to all that it has asked, and to what it asked then. */
   settled(): Promise<unknown>;
   /** Errors that reached the page's console or its error events. */
@@ -143,7 +165,7 @@ export async function openPage(
   await page.exposeFunction("requestOfBridge", async (member: Member, payload: unknown) => {
     opened.calls.push({ member, payload });
     try {
-      const answer = opened.answers[member];
+      const answer = opened.answers[member as RequestMember] as unknown;
       return { ok: true, data: typeof answer === "function" ? await answer(payload) : answer };
     } catch (error) {
       const { message, ...details } = error as Error & IpcErrorDetails;

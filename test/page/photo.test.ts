@@ -1,4 +1,5 @@
 import { afterAll, describe, expect, it } from "vitest";
+import type { CaptureRecord } from "../../src/shared/contract/index.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
 import { camera, closeBrowser } from "./open-page.ts";
 
@@ -37,9 +38,9 @@ describe("a photo", () => {
     ["a position", "F6", { position: "L3/A", live: true }],
     ["a capture", "Enter", { position: "L2/A", live: false }],
   ])("leaves the user where %s was chosen while it was taken", async (_, key, place) => {
-    let finish = (_: unknown) => {};
+    let finish = (_: CaptureRecord) => {};
     const capturePhoto = () =>
-      new Promise((resolve) => {
+      new Promise<CaptureRecord>((resolve) => {
         finish = resolve;
       });
     const { page, read, asked } = await openMicroscopePage({

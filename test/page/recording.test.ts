@@ -1,5 +1,5 @@
 import { afterAll, describe, expect, it } from "vitest";
-import type { VideoRecordingStartOptions } from "../../src/shared/contract/index.ts";
+import type { VideoRecordingStartOptions, VideoRecordingStatus } from "../../src/shared/contract/index.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
 import { closeBrowser } from "./open-page.ts";
 
@@ -9,7 +9,7 @@ const idle = { available: true, recording: false, outputPath: null, error: null,
 
 /** A recorder that records until it is stopped, and a page whose button is read. */
 async function openRecorder(settings = {}, stopped = {}) {
-  let status: Record<string, unknown> = idle;
+  let status: Partial<VideoRecordingStatus> = idle;
   const opened = await openMicroscopePage({
     settings,
     answers: {

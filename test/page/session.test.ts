@@ -1,4 +1,5 @@
 import { afterAll, expect, it } from "vitest";
+import type { CaptureRecord, SessionInfo } from "../../src/shared/contract/index.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
 import { closeBrowser } from "./open-page.ts";
 
@@ -31,9 +32,9 @@ it("offers a session's folder and its end only while there is one", async () => 
 });
 
 it("loads a folder behind an overlay that late news does not bring back", async () => {
-  let finish = (_: unknown) => {};
+  let finish = (_: SessionInfo) => {};
   const openExistingSessionFolder = () =>
-    new Promise((resolve) => {
+    new Promise<SessionInfo>((resolve) => {
       finish = resolve;
     });
   const { page, emit, cards, read, asked } = await openMicroscopePage({
@@ -57,7 +58,11 @@ it("loads a folder behind an overlay that late news does not bring back", async 
 });
 
 it.each([
-  ["holds no pictures", { ...found, invalidReason: "no-capture-images" }, /^No compatible session pictures/],
+  [
+    "holds no pictures",
+    { ...found, invalidReason: "no-capture-images" as const },
+    /^No compatible session pictures/,
+  ],
   ["cannot be read", new Error("Permission denied"), /^Permission denied$/],
 ])("keeps the screen when the folder %s", async (_, answer, status) => {
   const openExistingSessionFolder = () => {
@@ -74,9 +79,9 @@ it.each([
 });
 
 it("lets a photo that is being taken reach its session before that closes", async () => {
-  let finish = (_: unknown) => {};
+  let finish = (_: CaptureRecord) => {};
   const capturePhoto = () =>
-    new Promise((resolve) => {
+    new Promise<CaptureRecord>((resolve) => {
       finish = resolve;
     });
   const startNewSession = { sessionPath: "", capturesCount: 0, captures: [] };
@@ -97,9 +102,9 @@ it("lets a photo that is being taken reach its session before that closes", asyn
 });
 
 it("does not list a photo that was taken for the session before", async () => {
-  const finish: Record<string, (_: unknown) => void> = {};
+  const finish: Record<string, (_: CaptureRecord | SessionInfo) => void> = {};
   const pending = (member: string) => () =>
-    new Promise((resolve) => {
+    new Promise<CaptureRecord | SessionInfo>((resolve) => {
       finish[member] = resolve;
     });
   const none = { sessionPath: "", capturesCount: 0, captures: [] };

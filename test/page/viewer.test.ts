@@ -21,7 +21,7 @@ const record = (fileName: string, metadata: object = {}, more: object = {}) => (
   path: `/session/${fileName}`,
   fileName,
   sessionPath: "/session",
-  storageMode: "session",
+  storageMode: "session" as const,
   metadata: { finger: "L2", fingerSector: "A", wholeWidthMillimeters: 2, ...metadata },
   ...more,
 });

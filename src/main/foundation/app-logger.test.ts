@@ -99,6 +99,22 @@ test("without a log folder, lines go to the console", () => {
   expect(console.warn).toHaveBeenCalledWith(expect.stringContaining("still told"));
 });
 
+test("logging continues after the log folder was deleted", () => {
+  const log = logger.createLogger("a");
+  log.info("before");
+  rmSync(join(folder, "logs"), { recursive: true });
+  log.info("after");
+  expect(logFile("logFile-2026-07-22.log")).toContain("after");
+});
+
+test("a log file that cannot be written is reported once on the console", () => {
+  mkdirSync(join(folder, "logs", "logFile-2026-07-22.log"), { recursive: true });
+  for (const message of ["first", "second"]) logger.createLogger("a").info(message);
+  expect(vi.mocked(console.error).mock.calls.flat()).toEqual([
+    expect.stringContaining("Could not write to the log file: EISDIR"),
+  ]);
+});
+
 test("any thrown value can be described", () => {
   expect(logger.describeError(" broken ")).toEqual({ message: "broken" });
   expect(logger.describeError(null)).toEqual({ message: "null" });

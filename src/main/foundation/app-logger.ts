@@ -1,6 +1,6 @@
 // One line per event, in a file per day and on the console. Nothing is redacted here: callers keep credentials
 // out of messages and payloads.
-import { appendFileSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { accessSync, appendFileSync, constants, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { APP_HOME_FOLDER, LOGS_DIR_NAME } from "../../shared/constants.ts";
@@ -53,6 +53,7 @@ export function describeError(value: unknown): ErrorDescription {
 interface Runtime {
   diagnostics: AppLogDiagnostics;
   append?: (line: string, time: Date) => void;
+  failing?: boolean;
 }
 
 let parentFolder: string | undefined;
@@ -81,7 +82,7 @@ function openRuntime(): Runtime {
 }
 
 function write(level: LogLevel, scope: string, message: string, payload: unknown): void {
-  const { append } = openRuntime();
+  const file = openRuntime();
   const time = new Date();
   const pieces = [time.toISOString(), `[${level.toUpperCase()}]`, `[${scope}]`, safeString(message) || level];
   const details = payloadText(payload);
@@ -89,15 +90,20 @@ function write(level: LogLevel, scope: string, message: string, payload: unknown
   const line = pieces.join(" ");
   console[level === "error" || level === "warn" ? level : "log"](line);
   try {
-    append?.(`${line}\n`, time);
-  } catch {
-    // A full disk must not stop the program that wants to tell of it; the console has the line.
+    file.append?.(`${line}\n`, time);
+    file.failing = false;
+  } catch (error) {
+    // Reported once per outage. Later lines try again, since a full disk can recover.
+    if (!file.failing) console.error(`Could not write to the log file: ${describeError(error).message}`);
+    file.failing = true;
   }
 }
 
 /** Lines are appended at once, so that the last ones before a crash are in the file. */
 function openDailyFiles(folder: string): (line: string, time: Date) => void {
-  mkdirSync(folder, { recursive: true });
+  const makeFolder = () => mkdirSync(folder, { recursive: true, mode: 0o700 });
+  makeFolder();
+  accessSync(folder, constants.W_OK);
   let day = "";
   let part = 0;
   let size = 0;
@@ -113,7 +119,8 @@ function openDailyFiles(folder: string): (line: string, time: Date) => void {
   return (line, time) => {
     const today = localDay(time);
     const bytes = Buffer.byteLength(line);
-    if (today !== day) {
+    // The folder is created again if it was deleted during the run.
+    if (makeFolder() || today !== day) {
       day = today;
       part = files().findLast((file) => file.date === day)?.part ?? 0;
       size = statSync(path(), { throwIfNoEntry: false })?.size ?? 0;

@@ -1,4 +1,4 @@
-import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { chmodSync, linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -23,6 +23,12 @@ test("a folder with a long name has one instance at a time, and keeps nothing of
   }
   expect(second.mock.calls).toEqual([[own], [own]]);
   expect(readdirSync(root, { recursive: true })).toHaveLength(2);
+});
+
+test("an existing user-data folder is closed to other users", async () => {
+  chmodSync(root, 0o755);
+  (await claimInstance(root, own, () => {}))!();
+  expect(statSync(root).mode & 0o777).toBe(0o700);
 });
 
 test("after a crash, a double click still starts one instance", async () => {

@@ -1,7 +1,7 @@
 // Single-instance lock per user-data folder: the first instance listens on a local socket, and later instances send
 // it their command line.
 import { createHash } from "node:crypto";
-import { mkdirSync, openSync, rmSync, statSync } from "node:fs";
+import { chmodSync, mkdirSync, openSync, rmSync, statSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 
@@ -34,6 +34,8 @@ export async function claimInstance(
   for (;;) {
     const server = await listen(path, userData, onSecond);
     if (server) {
+      // The folder holds session cookies and logs, and may already exist with the default mode.
+      chmodSync(userData, 0o700);
       return () => {
         // Closing the server removes its socket file before the call returns.
         server.close();

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DEVICE, type FakeCamera, fakeCamera, StillClock } from "../../../../test/fake-camera.ts";
@@ -76,6 +76,7 @@ test("a temporary photo neither makes nor remembers a session folder, but joins 
   const capture = await photos.capturePhoto({ ...request, storageMode: "temporary" });
   expect(capture).toMatchObject({ sessionPath: "", storageMode: "temporary" });
   expect(capture.path).toMatch(/Vistrel_TemporaryCaptures.Capture_\d{4}(_\d\d){5}_[0-9a-f]{6}.0\.jpeg$/);
+  expect(statSync(join(capture.path, "../..")).mode & 0o777).toBe(0o700);
   expect(sessions.sessionInfo()).toEqual({ sessionPath: "", capturesCount: 1, captures: [capture] });
   expect(camera.settings.lastSessionFolderPath).toBeUndefined();
   expect(readdirSync(join(camera.root, "documents"))).toEqual([]);

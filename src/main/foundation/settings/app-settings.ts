@@ -1,10 +1,11 @@
-import { chmodSync, lstatSync, mkdirSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import type { AppSettings } from "../../../shared/contract/settings.ts";
 import { createLogger, describeError } from "../app-logger.ts";
 import { atomicWriteFileSync } from "../atomic-file.ts";
 import { readJsonFile } from "../json-file.ts";
+import { makePrivateFolder } from "../private-folder.ts";
 import { isQualityAssessmentSupportedPlatform } from "../quality-support.ts";
 import { defaultSettings, normalizeSettings } from "./settings-rules.ts";
 
@@ -124,18 +125,10 @@ function persist(settings: AppSettings, path: string): void {
   }
 }
 
-/** The temporary folder is everybody's: only a real folder of this user's, closed to others, will do. */
 function prepareFallbackFile(): string | null {
   const folder = join(tmpdir(), "vistrel-settings");
   try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    const found = lstatSync(folder);
-    const owner = process.getuid?.() ?? found.uid;
-    if (!found.isDirectory() || found.uid !== owner)
-      throw new Error(`${folder} is not a folder of this user`);
-    // What others could write into until now is not to be trusted either.
-    if (process.getuid && found.mode & 0o022) throw new Error(`${folder} is open to other users`);
-    chmodSync(folder, 0o700);
+    makePrivateFolder(folder);
     return join(folder, "settings.json");
   } catch (error) {
     log.warn("Could not prepare fallback settings location", describeError(error));

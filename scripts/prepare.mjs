@@ -1,4 +1,4 @@
-// Brings what a fresh checkout misses: the system's packages, the npm packages and the build.
+// Prepares a fresh checkout: installs system packages and npm packages, and builds.
 // Runs before anything is installed, so it uses nothing but Node.js.
 import { spawnSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
@@ -7,26 +7,61 @@ import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
-/** What the program calls, and Debian's package that brings it. */
-const SYSTEM_TOOLS = [
-  { commands: ["chromium", "google-chrome", "google-chrome-stable", "microsoft-edge"], package: "chromium" },
-  { commands: ["ffmpeg"], package: "ffmpeg" },
-  { commands: ["v4l2-ctl"], package: "v4l-utils" },
-];
-
 const onPath = (command) =>
   (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, command)));
 
-/** Whether the command did its work. If not, it has said why. */
+/** A Debian package that counts as installed when one of the commands is on the PATH. */
+const providing = (name, ...commands) => ({ name, installed: () => commands.some(onPath) });
+
+const POSTGRES_VERSIONS = "/usr/lib/postgresql";
+const postgresql = {
+  name: "postgresql",
+  installed: () =>
+    existsSync(POSTGRES_VERSIONS) &&
+    readdirSync(POSTGRES_VERSIONS).some((version) =>
+      existsSync(join(POSTGRES_VERSIONS, version, "bin/initdb")),
+    ),
+};
+
+const program = [
+  providing("chromium", "chromium", "google-chrome", "google-chrome-stable", "microsoft-edge"),
+  providing("ffmpeg", "ffmpeg"),
+  providing("v4l-utils", "v4l2-ctl"),
+];
+const localMode = [...program, postgresql];
+const tests = [...localMode];
+
+/** The system packages that each way of running the project needs. */
+const SYSTEM_PACKAGES = { program, localMode, tests };
+
+/** Returns whether the command succeeded. Its output goes to the terminal. */
 function run(command, args) {
   // On Windows npm is a script, which only a shell can start.
   const options = { cwd: root, stdio: "inherit", shell: process.platform === "win32" };
   return spawnSync(command, args, options).status === 0;
 }
 
-function installSystemPackages() {
+/**
+ * Installs the packages named in its arguments. Vistrel runs a private PostgreSQL cluster, so a temporary
+ * setting keeps Debian from creating and starting a system-wide one.
+ */
+const APT_INSTALL = `
+  setting=/etc/postgresql-common/createcluster.d/vistrel.conf
+  case " $* " in *" postgresql "*)
+    trap 'rm -f "$setting"' EXIT
+    trap 'exit 1' HUP INT TERM
+    mkdir -p "$(dirname "$setting")"
+    echo "create_main_cluster = false" > "$setting"
+  esac
+  export DEBIAN_FRONTEND=noninteractive
+  # The update also fails when only an unrelated package source is unreachable.
+  apt-get -qq update
+  apt-get -qq -o DPkg::Lock::Timeout=600 install -y --no-install-recommends "$@"
+`;
+
+function installSystemPackages(packages) {
   if (process.platform !== "linux") return;
-  const missing = SYSTEM_TOOLS.filter((tool) => !tool.commands.some(onPath)).map((tool) => tool.package);
+  const missing = packages.filter(({ installed }) => !installed()).map(({ name }) => name);
   if (missing.length === 0) return;
   const names = missing.join(" ");
   const asRoot = process.getuid() === 0 ? [] : ["sudo"];
@@ -34,12 +69,8 @@ function installSystemPackages() {
     console.log(
       `Installing ${names} with apt${asRoot.length > 0 ? " (sudo may ask for your password)" : ""} …`,
     );
-    const quiet = ["env", "DEBIAN_FRONTEND=noninteractive", "apt-get", "-qq"];
-    const [command, ...start] = [...asRoot, ...quiet];
-    const apt = (...args) => run(command, [...start, ...args]);
-    // It also fails when only a source that is not needed here is out of order.
-    apt("update");
-    if (apt("install", "-y", "--no-install-recommends", ...missing)) return;
+    const [command, ...args] = [...asRoot, "sh", "-c", APT_INSTALL, "apt-install", ...missing];
+    if (run(command, args)) return;
   }
   console.error(`Vistrel needs these packages of your system: ${names}. Install them and start again.`);
   process.exit(1);
@@ -63,8 +94,9 @@ function newestChange(folder) {
   return newest;
 }
 
-export function install() {
-  installSystemPackages();
+/** @param {keyof typeof SYSTEM_PACKAGES} purpose */
+export function install(purpose = "program") {
+  installSystemPackages(SYSTEM_PACKAGES[purpose]);
   installNpmPackages();
 }
 
@@ -81,4 +113,4 @@ export async function build() {
   await buildAll();
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) install();
+if (process.argv[1] === fileURLToPath(import.meta.url)) install(process.argv[2]);

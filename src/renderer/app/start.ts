@@ -15,6 +15,7 @@ import { state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
+import { maybeOfferLocalFirstSetup } from "../dialogs/local-sign-in.ts";
 import { queryPendingUpdate } from "../dialogs/update.ts";
 import { hideQualityIndicator } from "../preview/quality-indicator.ts";
 import { resetPreviewMetrics } from "../preview/statistics.ts";
@@ -52,6 +53,7 @@ async function bootstrap() {
     requestPreviewPortIfNeeded();
     resetPreviewMetrics();
     startVideoRecordingStatusPolling();
+    void maybeOfferLocalFirstSetup();
     if (!state.selectedCameraKey) return;
     const opened = selectCurrentCamera();
     // The first frame would wait for the GPU's programs, which can be built while the camera opens.

@@ -3,6 +3,8 @@ import type { CameraStatusEvent } from "../../shared/contract/index.ts";
 
 /** Arguments of each page event. */
 interface PageEvents {
+  /** A local sign-in has replaced `state.auth`. */
+  authChanged: [];
   /** The selected camera is open. A listener that throws is reported as unavailable device features. */
   cameraOpened: [];
   /** A status event of the selected camera; stale events are already filtered out. */

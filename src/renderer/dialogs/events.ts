@@ -1,5 +1,6 @@
 import { registerHelpDialogEvents } from "./help.ts";
 import { registerLicensesDialogEvents } from "./licenses.ts";
+import { registerLocalSignInEvents } from "./local-sign-in.ts";
 import { registerMessageDialogEvents } from "./messages.ts";
 import { registerUpdateDialogEvents } from "./update.ts";
 
@@ -7,5 +8,6 @@ export function registerDialogEvents() {
   registerMessageDialogEvents();
   registerHelpDialogEvents();
   registerLicensesDialogEvents();
+  registerLocalSignInEvents();
   registerUpdateDialogEvents();
 }

@@ -3,6 +3,7 @@ import { openSupportMail } from "../core/outside-links.ts";
 import { chooseDefaultSessionFolderFromUi, restoreDefaultSessionFolderFromUi } from "./default-folder.ts";
 import { exportDiagnostics } from "./diagnostics-export.ts";
 import { stopHandsFreeShortcutRecording } from "./hands-free.ts";
+import { registerLocalDatabaseEvents } from "./local-database.ts";
 import { renderRecordingQualityOptions } from "./recording-quality.ts";
 import {
   forgetSettingsEdits,
@@ -24,6 +25,7 @@ export function registerSettingsEvents() {
     () => void chooseDefaultSessionFolderFromUi(),
   );
   dom.defaultSessionFolderRestoreButton.addEventListener("click", restoreDefaultSessionFolderFromUi);
+  registerLocalDatabaseEvents();
   dom.technicalSupportEmailLink.addEventListener("click", (event) => {
     event.preventDefault();
     openSupportMail();

@@ -14,6 +14,7 @@ import {
   renderHandsFreeShortcutSettings,
   stopHandsFreeShortcutRecording,
 } from "./hands-free.ts";
+import { renderLocalDatabaseTools } from "./local-database.ts";
 import { qualityUnavailableText, refreshQualitySettingsStatus } from "./quality-status.ts";
 import { renderRecordingQualitySettings, selectedRecordingPreset } from "./recording-quality.ts";
 
@@ -87,6 +88,7 @@ function renderSettingsDialog() {
   dom.settingLanguage.value = state.settings.language;
   renderProxySettings();
   fillDefaultSessionFolderSetting();
+  renderLocalDatabaseTools();
   renderHandsFreeShortcutSettings();
   renderSectorBoxes();
 }

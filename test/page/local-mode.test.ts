@@ -1,0 +1,90 @@
+import { afterAll, expect, test } from "vitest";
+import { type Answers, bootstrap, closeBrowser, type OpenPage, openPage } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+const signedOut = { ...bootstrap.auth, useLocalLogin: true };
+const signedIn = { ...signedOut, authenticated: true, user: { name: "Ada", email: "ada@clinic.example" } };
+
+const openLocalPage = (answers: Answers) =>
+  openPage({
+    answers: {
+      bootstrap: {
+        ...bootstrap,
+        auth: signedOut,
+        localRuntime: { enabled: true, storageDataDir: "/data/old" },
+      },
+      getLocalSetupStatus: { setupRequired: false },
+      ...answers,
+    },
+  });
+
+const payloadsOf = ({ calls }: OpenPage, member: string) =>
+  calls.filter((call) => call.member === member).map((call) => call.payload);
+
+async function submitFirstSetup({ page }: OpenPage, password: string, confirmation: string) {
+  await page.fill("#localFirstSetupName", " Ada ");
+  await page.fill("#localFirstSetupEmail", "ada@clinic.example");
+  await page.fill("#localFirstSetupPassword", password);
+  await page.fill("#localFirstSetupPasswordConfirm", confirmation);
+  await page.keyboard.press("Enter");
+}
+
+test("the first administrator is created only from complete, matching fields", async () => {
+  const opened = await openLocalPage({
+    getLocalSetupStatus: { setupRequired: true },
+    createFirstLocalUser: signedIn,
+  });
+  const status = () => opened.page.textContent("#localFirstSetupStatus");
+  await submitFirstSetup(opened, "", "");
+  expect(await status()).toBe("Both fields are required");
+  await submitFirstSetup(opened, "secret", "secret ");
+  expect(await status()).toBe("Passwords do not match");
+  await submitFirstSetup(opened, " secret ", " secret ");
+  await opened.page.waitForSelector("#localFirstSetupDialog", { state: "hidden" });
+  await expect.poll(() => opened.page.inputValue("#localFirstSetupPassword")).toBe("");
+  expect(payloadsOf(opened, "createFirstLocalUser")).toEqual([
+    { name: "Ada", email: "ada@clinic.example", password: " secret " },
+  ]);
+  expect(payloadsOf(opened, "quitApp")).toEqual([]);
+});
+
+test("a refused setup stays open, and closing the dialog quits", async () => {
+  const opened = await openLocalPage({
+    getLocalSetupStatus: { setupRequired: true },
+    createFirstLocalUser: () => {
+      throw Object.assign(new Error("HTTP 409"), { code: "LOCAL_SETUP_ALREADY_COMPLETE" });
+    },
+  });
+  await submitFirstSetup(opened, "secret", "secret");
+  await expect
+    .poll(() => opened.page.textContent("#localFirstSetupStatus"))
+    .toBe("Local setup is already complete. Please sign in.");
+  expect(await opened.page.inputValue("#localFirstSetupPasswordConfirm")).toBe("");
+  await opened.page.keyboard.press("Escape");
+  await expect.poll(() => payloadsOf(opened, "quitApp")).toHaveLength(1);
+});
+
+test("the database section reports each outcome, and only a completed restore restarts", async () => {
+  const opened = await openLocalPage({
+    backupLocalDatabase: { ok: true, filePath: "/backups/a.tar.gz" },
+    restoreLocalDatabase: { ok: false },
+    chooseLocalDatabaseDataDir: { ok: true, dataDir: "/data/new", restartRequired: true },
+  });
+  const { page, answers } = opened;
+  const outcomeOf = async (button: string, text: string) => {
+    await page.click(`#localDatabase${button}Button`);
+    await expect.poll(() => page.textContent("#localDatabaseStatus")).toBe(text);
+  };
+  await page.click("#openSettingsButton");
+  expect(await page.textContent("#localDatabaseFolderPath")).toBe("/data/old");
+  await outcomeOf("Backup", "Backup completed: /backups/a.tar.gz");
+  await outcomeOf("ChangeFolder", "Storage folder saved: /data/new. Restart the app to use it.");
+  await outcomeOf("Restore", "Cancelled.");
+  answers.restoreLocalDatabase = () => Promise.reject(new Error("Damaged"));
+  await outcomeOf("Restore", "Local database operation failed: Damaged");
+  expect(payloadsOf(opened, "restartApp")).toEqual([]);
+  answers.restoreLocalDatabase = { ok: true };
+  await outcomeOf("Restore", "Restore completed. App will now restart.");
+  await expect.poll(() => payloadsOf(opened, "restartApp")).toHaveLength(1);
+});

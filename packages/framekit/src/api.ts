@@ -1,4 +1,5 @@
 import type { FrameStore } from "./frames/frame-store.ts";
+import type { VendorCalls } from "./vendor-api.ts";
 
 /**
  * The calls and records of the capture layer.
@@ -278,24 +279,6 @@ export type OpenRecorder = (
   openFrames: () => FrameStore | undefined,
   fail: (code: number, reason: string) => number,
 ) => CameraRecordingCalls & ExternalRecordingCalls;
-
-export interface VendorDevice {
-  index: number;
-  uniqueId: string;
-  name: string;
-}
-
-/** The microscope makers' own controls. */
-export interface VendorCalls {
-  dinoLiteInitAsync?(force: boolean): Promise<boolean>;
-  dinoLiteDevicesAsync?(): Promise<VendorDevice[]>;
-  dinoLiteSelectDeviceAsync?(index: number): Promise<boolean>;
-  dinoLiteDisposeAsync?(): Promise<void>;
-  /** The magnification of the bound device; 0 or less means no reading. */
-  dinoLiteGetAmr?(): number;
-  /** The width of the whole picture in millimetres. */
-  dinoLiteGetFovx?(index: number, magnification: number, frameWidth: number): number;
-}
 
 export interface ImageControlNumbers {
   readonly VIDEOPROCAMP_BRIGHTNESS: number;

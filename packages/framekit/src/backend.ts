@@ -1,5 +1,9 @@
-import type { DeviceFormat, ImageControlRange, ImageControlValue, LoadingCalls, VendorCalls } from "./api.ts";
+import type { DeviceFormat, ImageControlRange, ImageControlValue, LoadingCalls } from "./api.ts";
 import type { CameraOutput } from "./capture/open-camera.ts";
+import type { VendorCalls } from "./vendor-api.ts";
+
+export type VendorSdks = VendorCalls &
+  Pick<LoadingCalls, "loadDinoLite" | "loadGScope" | "loadCapillaroscope">;
 
 /** The image controls of one device; properties are numbered as the layer's constants say. */
 export interface ImageControls {
@@ -31,6 +35,6 @@ export interface Backend {
   decodesJpeg: boolean;
   /** The devices that are connected now. */
   scan(): CameraDevice[];
-  /** The makers' own controls, where the backend has them. */
-  vendor?: VendorCalls & Pick<LoadingCalls, "loadDinoLite">;
+  /** The microscope makers' SDKs, where the backend has them. */
+  vendor?: VendorSdks;
 }

@@ -8,15 +8,20 @@ export function chooseBackend(option = "off", real = platformBackend()): Backend
   const simulation = process.env.FRAMEKIT_SIMULATION || option;
   if (simulation === "off") return real;
   if (simulation !== "auto") return simulatedBackend(loadScript(simulation), real.name);
-  const simulated = simulatedBackend(DEFAULT_SCRIPT, real.name);
   let hadCamera = false;
+  // Where a microscope was unplugged, a simulated finger would be taken for the patient's.
+  const simulated = simulatedBackend(
+    () => DEFAULT_SCRIPT,
+    real.name,
+    () => !hadCamera,
+  );
   return {
     ...real,
+    vendor: simulated.vendor,
     scan() {
       const found = real.scan();
-      // Where a microscope was unplugged, a simulated finger would be taken for the patient's.
       hadCamera ||= found.length > 0;
-      return hadCamera ? found : simulated.scan();
+      return [...found, ...simulated.scan()];
     },
   };
 }

@@ -11,4 +11,5 @@ export { resolveKnownCameraDeviceName } from "./known-cameras.ts";
 export { openCaptureLayer } from "./layer.ts";
 export { type RawPixelFormat, rawFrameToRgba } from "./pixels/raw-frame.ts";
 export { mirrorRgba, swapRedBlueRgbaInPlace } from "./pixels/rgba.ts";
+export type * from "./vendor-api.ts";
 export { wifiCounterDelta } from "./wifi-counters.ts";

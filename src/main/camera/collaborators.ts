@@ -1,6 +1,12 @@
 // The interfaces through which `camera/` calls the features above it. `CameraService` supplies the implementations.
 import type { FrameRead } from "@quillon/framekit";
 import type {
+  LedCapabilities,
+  LedToggleResult,
+  MicrotouchResult,
+  VendorMagnification,
+} from "../../shared/contract/calibration.ts";
+import type {
   CameraDescriptor,
   CameraSelectionRequest,
   CameraSelectionResult,
@@ -71,6 +77,14 @@ export interface WifiCameraProvider {
   selectWifiCamera(camera: CameraDescriptor, request: CameraSelectionRequest): Promise<CameraSelectionResult>;
   /** Starts to release the open Wi-Fi camera and replaces `wifiStopPromise`. */
   stopWifiCamera(): void;
+}
+
+/** The reading and the controls of the open Wi-Fi microscope. */
+export interface WifiMicroscope {
+  magnification(): VendorMagnification | null;
+  ledCapabilities(): LedCapabilities;
+  setMicrotouch(enabled: boolean): MicrotouchResult;
+  toggleLed(): Promise<LedToggleResult>;
 }
 
 export interface CameraRecorder {

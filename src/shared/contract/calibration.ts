@@ -1,18 +1,27 @@
-export interface MagnificationPayload {
-  cameraKey: string;
-  sessionId: number;
+/** What a microscope reports about its own scale. */
+export interface VendorMagnification {
+  sourceName: string;
   magnification: number | null;
   /** Width of the whole frame in millimetres; null without a physical scale. */
   wholeWidthMillimeters: number | null;
+  /** The magnification comes from the device. */
   automatic?: boolean;
   automaticCalibration?: boolean;
-  calibrationSource: "automatic" | "manual";
-  sourceName: string;
   /** The Smart G-Scope's mode byte. */
   mode?: number | null;
   warning: string | null;
   warningKey?: string | null;
   warningParams?: Record<string, string>;
+}
+
+/** The scale in force: the device's reading combined with the user's calibration choice. */
+export interface EffectiveMagnification extends VendorMagnification {
+  calibrationSource: "automatic" | "manual";
+}
+
+export interface MagnificationPayload extends EffectiveMagnification {
+  cameraKey: string;
+  sessionId: number;
 }
 
 export interface CalibrationOption {
@@ -86,7 +95,7 @@ export interface LedToggleResult {
 export interface LedCapabilities {
   supported: boolean;
   controllableLedsCount: number;
-  ledModes: number;
+  ledModes: number[];
   reason?: string;
 }
 

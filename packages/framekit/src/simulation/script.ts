@@ -7,9 +7,28 @@ export interface SimulationEvent {
   at: number;
   /** Seconds; without it the event lasts until the capture ends. A button is down for 0.2 s by default. */
   for?: number;
-  do: "stall" | "fail" | "unplug" | "button" | "magnification" | Exclude<Look, "clear">;
-  /** The new reading of a "magnification". */
+  do: "stall" | "fail" | "unplug" | "button" | "magnification" | "status" | Exclude<Look, "clear">;
+  /** The new reading of a "magnification", or the status word of a "status". */
   value?: number;
+}
+
+const FAMILIES = ["dino-lite", "gscope", "capillaroscope"] as const;
+export type Family = (typeof FAMILIES)[number];
+
+const SDK_FAULTS = ["missing", "refuse", "throw", "hang"] as const;
+/** A number delays the function's result by so many milliseconds. */
+export type SdkFault = (typeof SDK_FAULTS)[number] | number;
+
+export interface GScopeReadings {
+  mode: number;
+  focus: number;
+  zoom: number;
+  lensDriver: number;
+  /** 0 makes the lens information unreadable. */
+  lensGroup: number;
+  /** By default true to the drawn picture; 0 makes the pixel size unreadable. */
+  micronsPerPixel?: number;
+  firmware: string;
 }
 
 export interface SimulatedDevice {
@@ -22,7 +41,12 @@ export interface SimulatedDevice {
   starts?: string[];
   /** The code with which every other output refuses. */
   refusal: number;
+  /** The SDK that lists the device; none for a plain camera. */
+  family?: Family;
+  /** The unique id in that list. */
+  sdkId: string;
   magnification: number;
+  gscope: GScopeReadings;
   /** Another number shows another finger. */
   finger: number;
   events: SimulationEvent[];
@@ -33,6 +57,8 @@ export interface SimulationScript {
   turboJpeg: boolean;
   permission: "authorized" | "denied";
   devices: SimulatedDevice[];
+  /** By SDK function name. */
+  sdk: Record<string, SdkFault>;
 }
 
 const MODES = [
@@ -44,13 +70,39 @@ const MODES = [
   "640x480@30 YUY2",
 ];
 
-/** The microscope that a newcomer sees. */
-export const DEFAULT_SCRIPT = parseScript({ devices: [{ name: "Simulated microscope" }] });
+/** At this magnification the drawn nailfold has nine capillaries per millimetre. */
+export const DRAWN_MAGNIFICATION = 215;
 
-/** `source` is a file's path, or the script itself. */
-export function loadScript(source: string): SimulationScript {
-  const text = source.trimStart().startsWith("{") ? source : readFileSync(source, "utf8");
-  return parseScript(JSON.parse(text));
+/** The devices of a development run without a real camera. */
+export const DEFAULT_SCRIPT = parseScript({
+  devices: [
+    { name: "Simulated Dino-Lite", magnification: DRAWN_MAGNIFICATION },
+    { name: "Simulated Smart G-Scope", family: "gscope", modes: ["1920x1080@30 NV12", "1280x720@30 NV12"] },
+    { name: "Simulated USB camera" },
+  ],
+});
+
+/**
+ * `source` is a file's path, or the script itself. Returns a getter that reads a changed file again, so that a
+ * test can change a reading at a moment of its choice.
+ */
+export function loadScript(source: string): () => SimulationScript {
+  if (source.trimStart().startsWith("{")) {
+    const script = parseScript(JSON.parse(source));
+    return () => script;
+  }
+  let text = readFileSync(source, "utf8");
+  let script = parseScript(JSON.parse(text));
+  return () => {
+    try {
+      const current = readFileSync(source, "utf8");
+      if (current !== text) script = parseScript(JSON.parse(current));
+      text = current;
+    } catch {
+      // The file is being written: the last valid script stays in force.
+    }
+    return script;
+  };
 }
 
 /** Scripts are written by hand: a slip is named instead of being played as something else. */
@@ -61,23 +113,51 @@ export function parseScript(value: unknown): SimulationScript {
     turboJpeg: script.turboJpeg !== false,
     permission: script.permission === "denied" ? "denied" : "authorized",
     devices: list(script.devices ?? [], "devices").map(parseDevice),
+    sdk: Object.fromEntries(
+      Object.entries(record(script.sdk ?? {}, "sdk")).map(([name, fault]) => [
+        name,
+        typeof fault === "number" ? fault : oneOf(fault, SDK_FAULTS),
+      ]),
+    ),
   };
 }
 
 function parseDevice(value: unknown, index: number): SimulatedDevice {
   const device = record(value, `devices[${index}]`);
+  const magnification = number(device.magnification ?? 0, "magnification");
+  const impliedFamily = magnification > 0 ? "dino-lite" : undefined;
+  const family = device.family === undefined ? impliedFamily : oneOf(device.family, FAMILIES);
+  const usbVendor = family === "dino-lite" ? "a168" : "f00d";
+  const defaultId = `usb-simulated-${index + 1}#vid_${usbVendor}&pid_${1000 + index}`;
+  const uniqueId = text(device.uniqueId ?? defaultId, "uniqueId");
   return {
     name: text(device.name ?? "", "name"),
-    uniqueId: text(device.uniqueId ?? `usb-simulated-${index + 1}#vid_f00d&pid_${1000 + index}`, "uniqueId"),
+    uniqueId,
     modelId: text(device.modelId ?? "", "modelId"),
     type: text(device.type ?? "", "type"),
     modes: list(device.modes ?? MODES, "modes").map((mode) => parseMode(text(mode, "a mode"))),
     starts:
       device.starts === undefined ? undefined : list(device.starts, "starts").map((s) => text(s, "starts")),
     refusal: device.refusal === undefined ? -16 : number(device.refusal, "refusal"),
-    magnification: number(device.magnification ?? 0, "magnification"),
+    family,
+    sdkId: text(device.sdkId ?? uniqueId, "sdkId"),
+    magnification,
+    gscope: parseGScope(device.gscope ?? {}),
     finger: number(device.finger ?? index + 7, "finger"),
     events: list(device.events ?? [], "events").map(parseEvent),
+  };
+}
+
+function parseGScope(value: unknown): GScopeReadings {
+  const { mode, focus, zoom, lensDriver, lensGroup, micronsPerPixel, firmware } = record(value, "gscope");
+  return {
+    mode: number(mode ?? 0x0a, "mode"),
+    focus: number(focus ?? 100, "focus"),
+    zoom: number(zoom ?? 1, "zoom"),
+    lensDriver: number(lensDriver ?? 0x20, "lensDriver"),
+    lensGroup: number(lensGroup ?? 1, "lensGroup"),
+    micronsPerPixel: micronsPerPixel === undefined ? undefined : number(micronsPerPixel, "micronsPerPixel"),
+    firmware: text(firmware ?? "1.6.8", "firmware"),
   };
 }
 
@@ -92,16 +172,24 @@ function parseMode(mode: string): DeviceFormat {
   };
 }
 
-const EVENTS = ["stall", "fail", "unplug", "button", "magnification", "dark", "blurred", "glaring"] as const;
+const EVENTS = [
+  "stall",
+  "fail",
+  "unplug",
+  "button",
+  "magnification",
+  "status",
+  "dark",
+  "blurred",
+  "glaring",
+] as const;
 
 function parseEvent(value: unknown): SimulationEvent {
   const event = record(value, "an event");
-  const what = EVENTS.find((name) => name === event.do);
-  if (!what) throw new Error(`Simulation script: "${event.do}" is none of ${EVENTS.join(", ")}`);
   return {
     at: number(event.at ?? 0, "at"),
     for: event.for === undefined ? undefined : number(event.for, "for"),
-    do: what,
+    do: oneOf(event.do, EVENTS),
     value: event.value === undefined ? undefined : number(event.value, "value"),
   };
 }
@@ -116,6 +204,12 @@ export function activeEvent(
   return events.findLast(
     (event) => event.do === what && seconds >= event.at && seconds < event.at + (event.for ?? lasting),
   );
+}
+
+function oneOf<T extends string>(value: unknown, names: readonly T[]): T {
+  const name = names.find((candidate) => candidate === value);
+  if (!name) throw new Error(`Simulation script: "${value}" is none of ${names.join(", ")}`);
+  return name;
 }
 
 function record(value: unknown, name: string): Record<string, unknown> {

@@ -1,9 +1,9 @@
 import type { DeviceFormat, StreamFormat } from "../api.ts";
-import type { Backend, ImageControls } from "../backend.ts";
+import type { Backend, CameraDevice, ImageControls } from "../backend.ts";
 import type { CameraOutput } from "../capture/open-camera.ts";
-import { activeEvent, type SimulatedDevice, type SimulationScript } from "./script.ts";
+import { activeEvent, type SimulatedDevice, type SimulationEvent, type SimulationScript } from "./script.ts";
 import { ScriptClock } from "./script-clock.ts";
-import { type MagnifyingDevice, simulatedDinoLite } from "./simulated-dino-lite.ts";
+import { type SdkDevice, simulatedSdks } from "./simulated-sdks.ts";
 
 const STREAMS: Record<string, StreamFormat> = {
   NV12: "nv12",
@@ -15,34 +15,44 @@ const STREAMS: Record<string, StreamFormat> = {
 };
 
 /** Offers the microscopes of a script under the name of the backend that it plays. */
-export function simulatedBackend(script: SimulationScript, platformName: string): Backend {
+export function simulatedBackend(
+  currentScript: () => SimulationScript,
+  platformName: string,
+  isOffered = () => true,
+): Backend {
+  const script = currentScript();
   const name = script.backend ?? platformName;
-  const devices = script.devices.map((device) => new SimulatedMicroscope(device, name));
-  const scan = () => devices.filter((device) => device.connected);
+  const devices = script.devices.map(
+    (device, index) => new SimulatedMicroscope(() => currentScript().devices[index] ?? device, name),
+  );
+  const scan = () => devices.filter((device) => isOffered() && device.connected);
   return {
     name,
     path: "",
     authorized: script.permission === "authorized",
     decodesJpeg: script.turboJpeg,
     scan,
-    vendor: simulatedDinoLite(scan),
+    vendor: simulatedSdks(scan, script.sdk),
   };
 }
 
-class SimulatedMicroscope implements MagnifyingDevice {
+class SimulatedMicroscope implements CameraDevice, SdkDevice {
   readonly uniqueId: string;
   readonly modelId: string;
   readonly name: string;
   readonly type: string;
   readonly controls: ImageControls = simulatedControls();
-  readonly #device: SimulatedDevice;
+  frameSize = { width: 1920, height: 1080 };
+  readonly #currentScript: () => SimulatedDevice;
   /** "directshow" and "avfoundation" convert to BGRA unless they are asked for the camera's own format. */
   readonly #converts: boolean;
   /** Every capture has a new one. */
   #clock = new ScriptClock();
+  #pressesOfEarlierCaptures = 0;
 
-  constructor(device: SimulatedDevice, backend: string) {
-    this.#device = device;
+  constructor(currentScript: () => SimulatedDevice, backend: string) {
+    const device = currentScript();
+    this.#currentScript = currentScript;
     this.#converts = backend !== "linux-v4l2";
     this.uniqueId = device.uniqueId;
     this.modelId = device.modelId;
@@ -50,23 +60,36 @@ class SimulatedMicroscope implements MagnifyingDevice {
     this.type = device.type;
   }
 
+  get script(): SimulatedDevice {
+    return this.#currentScript();
+  }
+
+  get buttonPressCount(): number {
+    const presses = this.script.events.filter(
+      (event) => event.do === "button" && event.at <= this.#clock.seconds,
+    );
+    return this.#pressesOfEarlierCaptures + presses.length;
+  }
+
   get connected(): boolean {
-    return !this.#active("unplug");
+    return !this.activeEvent("unplug");
   }
 
   formats(): DeviceFormat[] {
-    return this.#device.modes;
+    return this.script.modes;
   }
 
   output(formatIndex: number, nativeOutput: boolean): CameraOutput | number {
-    const format = this.#device.modes[formatIndex]!;
-    const { starts, refusal, finger, events } = this.#device;
+    const format = this.script.modes[formatIndex]!;
+    const { starts, refusal, finger, events } = this.script;
     const way = `${format.type} ${nativeOutput ? "native" : "bgra"}`;
     if (starts && !starts.includes(format.type) && !starts.includes(way)) return refusal;
     const handedThrough = nativeOutput || !this.#converts;
     const stream = (handedThrough && STREAMS[format.type.toUpperCase()]) || "bgra";
+    this.#pressesOfEarlierCaptures = this.buttonPressCount;
     this.#clock = new ScriptClock();
     const { width, height, frameRate } = format;
+    this.frameSize = { width, height };
     const pixelFormat = stream === "mjpeg" ? "i420" : stream;
     return {
       width,
@@ -88,16 +111,12 @@ class SimulatedMicroscope implements MagnifyingDevice {
   }
 
   buttonDownSince(): number {
-    const press = this.#active("button");
+    const press = this.activeEvent("button");
     return press ? Math.round(this.#clock.startedAt + press.at * 1000) : 0;
   }
 
-  magnification(): number {
-    return this.#active("magnification")?.value ?? this.#device.magnification;
-  }
-
-  #active(what: Parameters<typeof activeEvent>[1]) {
-    return activeEvent(this.#device.events, what, this.#clock.seconds);
+  activeEvent(what: SimulationEvent["do"]) {
+    return activeEvent(this.script.events, what, this.#clock.seconds);
   }
 }
 

@@ -17,13 +17,14 @@ beforeAll(async () => {
   await mkdir(join(root, "calibrations"));
   await writeFile(join(root, "page/index.html"), "start");
   await writeFile(join(root, "page/help/index.html"), "help");
-  await writeFile(join(root, "secret.txt"), "secret");
+  await writeFile(join(root, "secret.jpg"), "secret");
   await writeFile(join(root, "calibrations/ruler.JPG"), "ruler");
   await writeFile(join(session, "a b+c.jpeg"), "photo");
   await writeFile(join(session, "take.mp4"), Array.from({ length: 100 }, (_, i) => i % 10).join(""));
   await writeFile(join(session, "empty.mov"), "");
   await writeFile(join(session, "foreign.html"), "foreign");
-  await symlink(join(root, "secret.txt"), join(session, "link.txt"));
+  await writeFile(join(session, "foreign.js"), "foreign");
+  await symlink(join(root, "secret.jpg"), join(session, "link.jpg"));
   respond = createAppScheme({
     pageFolder: join(root, "page"),
     sessionFolder: () => session,
@@ -42,7 +43,6 @@ test.each([
   ["/help?x=1", "help", "text/html; charset=UTF-8"],
   [() => fileAddress("/_capture_", "session/a b+c.jpeg"), "photo", "image/jpeg"],
   [() => fileAddress("/_file_/", "calibrations/ruler.JPG"), "ruler", "image/jpeg"],
-  [() => fileAddress("/_file_", "session/foreign.html"), "foreign", "application/octet-stream"],
 ])("%s is answered", async (path, text, type) => {
   const response = await ask(typeof path === "string" ? path : path());
   expect([response.status, await response.text(), response.headers.get("content-type")]).toEqual([
@@ -64,17 +64,19 @@ test("a photo comes small for a list, or as it is when it cannot be read", async
 });
 
 test.each([
-  "/..%2fsecret.txt",
-  "/%2e%2e%2fsecret.txt",
+  "/..%2fsecret.jpg",
+  "/%2e%2e%2fsecret.jpg",
   "/.%2f",
   "/%",
   "/missing.js",
-  "/_file_/secret.txt",
+  "/_file_/secret.jpg",
   "/_capture_",
   "/_avatar_?url=https%3A%2F%2F%5B%3A%3Affff%3A127.0.0.1%5D%2F",
-  () => fileAddress("/_file_", "secret.txt"),
-  () => fileAddress("/_file_", "session/link.txt"),
-  () => fileAddress("/_capture_", "session/link.txt"),
+  () => fileAddress("/_file_", "session/foreign.html"),
+  () => fileAddress("/_file_", "session/foreign.js"),
+  () => fileAddress("/_file_", "secret.jpg"),
+  () => fileAddress("/_file_", "session/link.jpg"),
+  () => fileAddress("/_capture_", "session/link.jpg"),
   () => fileAddress("/_capture_", "session"),
   () => fileAddress("/_capture_", "calibrations/ruler.JPG"),
 ])("%s is not found, with every security header", async (path) => {

@@ -68,11 +68,11 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   ".ico": "image/x-icon",
   ".txt": "text/plain; charset=UTF-8",
 };
+const IMAGE_FILE_EXTENSIONS = new Set([".jpg", ".jpeg", ".png", ".webp", ".gif", ".bmp", ".tif", ".tiff"]);
 const VIDEO_FILE_EXTENSIONS = new Set([".mp4", ".m4v", ".mov"]);
 
 const extension = (path: string) => extname(path).toLowerCase();
-const BYTES = "application/octet-stream";
-export const contentTypeFor = (path: string) => CONTENT_TYPES[extension(path)] ?? BYTES;
+export const contentTypeFor = (path: string) => CONTENT_TYPES[extension(path)] ?? "application/octet-stream";
 
 type Body = ConstructorParameters<typeof Response>[0];
 
@@ -199,9 +199,9 @@ async function diskFileResponse(path: string, request: Request): Promise<Respons
   if (VIDEO_FILE_EXTENSIONS.has(extension(path))) {
     return videoFileResponse(path, request, (await stat(path)).size);
   }
-  const type = contentTypeFor(path);
-  // Opened as a page, a file from the temporary folder would have the program's own rights.
-  return createResponse(await readFile(path), /html|svg/.test(type) ? BYTES : type);
+  // A script or document from the temporary folder would run with the rights of the application origin.
+  if (!IMAGE_FILE_EXTENSIONS.has(extension(path))) throw new Error("Requested file is not an image or video");
+  return createResponse(await readFile(path), contentTypeFor(path));
 }
 
 /** Streams a video, or the one range of it that a player seeks to. */

@@ -6,6 +6,7 @@ import { EventEmitter, once } from "node:events";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Port, PortEvents, PortMessage } from "./api.ts";
+import { limitIdleConnections } from "./idle-connections.ts";
 import { packFrame } from "./page/wire.ts";
 
 const LOOPBACK = "127.0.0.1";
@@ -36,6 +37,7 @@ export class PortServer {
 
   static async start(pageOrigin: string): Promise<PortServer> {
     const ports = new PortServer(pageOrigin);
+    limitIdleConnections(ports.#server);
     await once(ports.#server.listen(0, LOOPBACK), "listening");
     return ports;
   }

@@ -16,3 +16,15 @@ test("a window is known to be restored although the browser still called it mini
   windowState = "normal";
   await expect.poll(() => events).toEqual(["minimize", "restore"]);
 });
+
+test("a window fits a screen that is smaller than its minimum size, title bar included", async () => {
+  const bounds = { top: 0, width: 1, height: 1 };
+  const send = async (_method: string, changes?: { bounds: object }) => ({
+    windowId: 1,
+    bounds: Object.assign(bounds, changes?.bounds),
+  });
+  const placement = new Placement({ width: 1520, height: 980, minWidth: 1180, minHeight: 760 }, () => {});
+  await placement.begin({ send } as unknown as ProtocolSession, [0, 0, 1366, 728]);
+  await placement.refresh();
+  expect(bounds).toMatchObject({ top: 32, width: 1302, height: 664 });
+});

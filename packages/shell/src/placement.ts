@@ -13,6 +13,9 @@ export const SCREEN_AREA = "[screen.availLeft, screen.availTop, screen.availWidt
 /** Polling interval for the state of a minimized window. */
 const MINIMIZED_MS = 500;
 
+/** Room for the title bar and borders, which the window manager adds around the bounds. */
+const FRAME_ALLOWANCE = 64;
+
 export type ScreenArea = [left: number, top: number, width: number, height: number];
 
 export class Placement {
@@ -38,17 +41,19 @@ export class Placement {
 
   /** Centers a new window and applies any state requested while it was opening. */
   async begin(session: ProtocolSession, screen: ScreenArea): Promise<void> {
-    this.#window = { id: (await session.send("Browser.getWindowForTarget")).windowId, session };
+    const { windowId } = await session.send("Browser.getWindowForTarget");
+    this.#window = { id: windowId, session };
     this.#screen = screen;
-    await this.center(this.#options);
-    if (this.#state !== "normal") await this.set({ windowState: this.#state });
+    const state = this.#state;
+    // Sent together, so that no other request can come between the two.
+    await Promise.all([this.center(this.#options), state !== "normal" && this.set({ windowState: state })]);
   }
 
   /** Resizes the window and centers it on its screen. */
   async center(size: { width: number; height: number }): Promise<void> {
     const [left, top, roomX, roomY] = this.#screen;
-    const width = Math.min(size.width, roomX);
-    const height = Math.min(size.height, roomY);
+    const width = Math.min(size.width, roomX - FRAME_ALLOWANCE);
+    const height = Math.min(size.height, roomY - FRAME_ALLOWANCE);
     await this.set({
       width,
       height,
@@ -85,7 +90,10 @@ export class Placement {
   async refresh(): Promise<void> {
     const answer = await this.#window?.session.send("Browser.getWindowForTarget").catch(() => null);
     if (!answer) return;
-    const { minWidth = 0, minHeight = 0 } = this.#options;
+    // A minimum larger than the screen would push the title bar off it.
+    const [, , roomX, roomY] = this.#screen;
+    const minWidth = Math.min(this.#options.minWidth ?? 0, roomX - FRAME_ALLOWANCE);
+    const minHeight = Math.min(this.#options.minHeight ?? 0, roomY - FRAME_ALLOWANCE);
     const { width = minWidth, height = minHeight, windowState = "normal" } = answer.bounds;
     const before = this.#state;
     this.#state = windowState;

@@ -261,8 +261,8 @@ export interface FilePicker extends FileQuestion {
 
 /** All dialogs can be used before the first window exists. */
 export interface Dialogs {
-  /** The language of the file pickers. Defaults to the system language. */
-  language: string;
+  /** Sets the source of the file pickers' language, which is read for each dialog. Defaults to the system language. */
+  useLanguage(current: () => string): void;
   /** Resolves to the index of the pressed button. */
   message(box: MessageBox): Promise<number>;
   /** Shows an error. Works even if the browser cannot start. */

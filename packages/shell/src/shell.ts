@@ -177,6 +177,10 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   openWindow(options: WindowOptions): ShellWindow {
     const window = this.#createWindow(options, this.#requests);
     this.#windows.add(window);
+    // An open dialog may be what keeps the window from closing, and may have ended up behind it.
+    window.on("close", () => {
+      for (const dialog of this.#dialogWindows) dialog.show();
+    });
     window.once("closed", () => {
       this.#windows.delete(window);
       if (this.#windows.size === 0 && this.#stopping === null)

@@ -61,7 +61,7 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
 
   const settings = new AppSettingsStore(shell.locale || "en", shell.folders.userData);
   sharedState.settingsStore = settings;
-  shell.dialogs.language = getLanguage(shell);
+  shell.dialogs.useLanguage(() => getLanguage(shell));
   sharedState.proxyService = systemProxyService;
 
   log.info("Boot: load native stack");

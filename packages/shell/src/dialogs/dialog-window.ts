@@ -27,7 +27,9 @@ export async function askInWindow(
 
   const closed = new Promise<void>((resolve) => window.once("closed", resolve));
   try {
-    await Promise.race([closed, window.load("data:text/html,<!doctype html><meta charset=utf-8>")]);
+    // Without a title in the markup, the window would show its URL.
+    const page = `<!doctype html><meta charset=utf-8><title>${asked.title.replaceAll("<", "&lt;")}</title>`;
+    await Promise.race([closed, window.load(`data:text/html,${encodeURIComponent(page)}`)]);
   } catch (error) {
     // Otherwise the parent window would stay blocked.
     window.destroy();
@@ -49,7 +51,7 @@ function answerPicker(
   }));
   requests.handle("view-folder", (_sender, payload) => {
     const { folder, filter } = payload as { folder: string; filter: number };
-    return viewFolder(folder, filters[Math.max(filter, 0)]?.extensions ?? [], kind === "open-folder");
+    return viewFolder(folder, filters[Math.max(filter, 0)]?.extensions ?? []);
   });
   requests.handle("make-folder", (_sender, payload) => {
     const { folder, name } = payload as { folder: string; name: string };

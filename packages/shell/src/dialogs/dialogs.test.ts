@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { Dialogs } from "../api.ts";
 import { evaluate, press, session, startTestShell, type TestShell } from "../test-shell.ts";
 import { ShellDialogs } from "./dialogs.ts";
@@ -117,6 +117,30 @@ describe("on the screen", () => {
     expect(await answer((dialogs) => dialogs.openFolder(picker), choose)).toBe(folder);
     expect(await answer((dialogs) => dialogs.openFolder(picker), "Home", choose)).toBe(join(folder, "inner"));
     expect(await answer((dialogs) => dialogs.openFolder(picker), "Escape")).toBeNull();
+  });
+
+  test("a folder picker shows files that cannot be chosen, in the current language", async () => {
+    await writeFile(join(folder, "photo.jpeg"), "");
+    let language = "en";
+    running.shell.dialogs.useLanguage(() => language);
+    language = "de";
+    const click = (selector: string) => () =>
+      evaluate(dialog(), `document.querySelector("${selector}").click()`);
+    const steps = [shows("photo.jpeg"), shows("Ordner wählen"), click("[aria-disabled]"), "Home"];
+    const ask = (dialogs: Dialogs) => dialogs.openFolder({ startPath: folder });
+    expect(await answer(ask, ...steps, click("button.main"))).toBe(folder);
+    language = "en";
+  });
+
+  test("closing a window raises the open dialog", async () => {
+    const [window] = running.shell.windows;
+    window!.once("close", (event) => event.cancel());
+    const close = async () => {
+      const focus = vi.spyOn(dialog(), "focus");
+      window!.close();
+      expect(focus).toHaveBeenCalled();
+    };
+    await answer((dialogs) => dialogs.message(BOX), close, "Escape");
   });
 
   test("a typed path counts without the Enter key, and one that leads nowhere chooses nothing", async () => {

@@ -6,17 +6,21 @@ import { wordsFor } from "./words.ts";
 export type Asker = (question: Question, words: Words, parent?: ShellWindow) => Promise<Answer>;
 
 export class ShellDialogs implements Dialogs {
-  language: string;
+  #language: () => string;
   readonly #ask: Asker;
 
   /** With `scripted`, no dialog is shown and the answers come from a file. */
   constructor(language: string, ask: Asker, scripted: ScriptedAnswers | null) {
-    this.language = language;
+    this.#language = () => language;
     this.#ask = scripted ? async ({ kind }) => scripted.next(kind === "message") : ask;
   }
 
+  useLanguage(current: () => string): void {
+    this.#language = current;
+  }
+
   async message({ parent, ...box }: MessageBox): Promise<number> {
-    const answer = await this.#ask({ kind: "message", box }, wordsFor(this.language), parent);
+    const answer = await this.#ask({ kind: "message", box }, wordsFor(this.#language()), parent);
     return typeof answer === "number" && answer in box.buttons
       ? answer
       : (box.cancelButton ?? box.buttons.length - 1);
@@ -43,7 +47,7 @@ export class ShellDialogs implements Dialogs {
     kind: "open-file" | "open-folder" | "save-file",
     { parent, ...picker }: FilePicker,
   ): Promise<string | null> {
-    const answer = await this.#ask({ kind, picker }, wordsFor(this.language), parent);
+    const answer = await this.#ask({ kind, picker }, wordsFor(this.#language()), parent);
     return typeof answer === "string" ? answer : null;
   }
 }

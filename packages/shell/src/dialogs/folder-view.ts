@@ -13,7 +13,7 @@ export async function startFolder(startPath: string | undefined, saving: boolean
 }
 
 /** Lists a folder for the picker: subfolders first, hidden entries omitted. */
-export async function viewFolder(path: string, filter: string[], foldersOnly: boolean): Promise<FolderView> {
+export async function viewFolder(path: string, filter: string[]): Promise<FolderView> {
   const folder = resolve(path);
   const found = await readdir(folder, { withFileTypes: true });
   const entries = await Promise.all(
@@ -29,7 +29,7 @@ export async function viewFolder(path: string, filter: string[], foldersOnly: bo
     path: folder,
     parent: parse(folder).root === folder ? null : dirname(folder),
     entries: entries
-      .filter((entry) => entry.folder || (!foldersOnly && matches(entry.name, filter)))
+      .filter((entry) => entry.folder || matches(entry.name, filter))
       .sort((a, b) => Number(b.folder) - Number(a.folder) || byName.compare(a.name, b.name)),
   };
 }

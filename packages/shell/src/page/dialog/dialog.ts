@@ -8,9 +8,8 @@ import { STYLE } from "./style.ts";
 const main = connectToMain();
 
 addEventListener("DOMContentLoaded", async () => {
-  const { question, title, icon, words, font } = (await main.invoke("question")) as Asked;
+  const { question, icon, words, font } = (await main.invoke("question")) as Asked;
   document.head.append(el("link", { rel: "icon", href: icon || "data:," }));
-  document.title = title;
   const answer = (value: number | string | null) => main.send("answer", value);
   addEventListener("keydown", (event) => {
     if (event.key === "Escape") answer(null);
@@ -27,6 +26,9 @@ addEventListener("DOMContentLoaded", async () => {
   for (const face of faces) document.fonts.add(face);
   // Wait for the fonts, which affect the dialog's measured size.
   await Promise.allSettled(faces.map((face) => face.load()));
+  // The window frame cannot be measured while the new window still has its minimal size.
+  while (innerWidth < 200)
+    await new Promise((resized) => addEventListener("resize", resized, { once: true }));
   if (question.kind === "message") showMessage(question.box, answer);
   else await showFilePicker(main, question, words, answer);
 });

@@ -13,6 +13,8 @@ export async function showFilePicker(
 ): Promise<void> {
   const saving = kind === "save-file";
   const filters = picker.filters ?? [];
+  // A folder picker shows files greyed out, so that the user can recognise a folder by its contents.
+  const selectable = (entry: Entry) => entry.folder || kind !== "open-folder";
   let view: FolderView = { path: "", parent: null, entries: [] };
   let selected: Entry | undefined;
   let replaces = "";
@@ -23,7 +25,7 @@ export async function showFilePicker(
     onclick: () => view.parent && enter(view.parent),
   });
   const path = el("input", { spellcheck: false, onchange: () => enter(path.value) });
-  const list = el("div", { className: "entries", tabIndex: 0, role: "listbox", ondblclick: () => open() });
+  const list = el("div", { className: "entries", tabIndex: 0, role: "listbox" });
   list.dataset.empty = words.empty;
   const name = el("input", { ariaLabel: words.name, spellcheck: false, oninput: () => refresh() });
   const filter = el(
@@ -52,19 +54,22 @@ export async function showFilePicker(
     refresh();
   }
 
+  function entryRow(entry: Entry): HTMLElement {
+    const row = el("div", { className: entry.folder ? "folder" : "", role: "option" }, entry.name);
+    if (selectable(entry)) Object.assign(row, { onclick: () => select(entry), ondblclick: () => open() });
+    else Object.assign(row, { onclick: () => select(undefined), ariaDisabled: "true" });
+    return row;
+  }
+
   /** Shows a folder. Resolves to false if it cannot be read, leaving the typed path in place for correction. */
   async function enter(folder: string): Promise<boolean> {
     try {
-      view = (await main.invoke("view-folder", { folder, filter: filter.selectedIndex })) as FolderView;
-      list.replaceChildren(
-        ...view.entries.map((entry) =>
-          el(
-            "div",
-            { className: entry.folder ? "folder" : "", role: "option", onclick: () => select(entry) },
-            entry.name,
-          ),
-        ),
-      );
+      const listed = (await main.invoke("view-folder", {
+        folder,
+        filter: filter.selectedIndex,
+      })) as FolderView;
+      view = { ...listed, entries: listed.entries.filter(selectable) };
+      list.replaceChildren(...listed.entries.map(entryRow));
       select(undefined);
       up.disabled = !view.parent;
       return true;

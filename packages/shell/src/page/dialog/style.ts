@@ -40,6 +40,7 @@ body.picker { display: flex; flex-direction: column; height: 100vh; }
 .entries > div { display: flex; gap: 10px; padding: 6px 10px; border-radius: 4px; white-space: nowrap; }
 .entries > div:hover { background: #303030; }
 .entries > div[aria-selected="true"] { background: #20334f; color: #cfe1ff; }
+.entries > div[aria-disabled] { background: none; color: #7d7d7d; }
 .entries > div::before { content: ""; flex: none; width: 16px; height: 12px; margin-top: 4px; border-radius: 2px;
   border: 1.5px solid #999; }
 .entries > div.folder::before { border: 0; background: #8ab8ff; clip-path: polygon(0 0, 40% 0, 52% 18%, 100% 18%, 100% 100%, 0 100%); }

@@ -1,6 +1,7 @@
 import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { Cancellable, ShellWindow } from "./api.ts";
 import { evaluate, PAGE, session, startTestShell, type TestShell } from "./test-shell.ts";
 
@@ -134,6 +135,52 @@ test("a page cannot leave the program", async () => {
   // The page may navigate within the application origin, under either of its names.
   await evaluate(window, `setTimeout(() => { location.href = "${PAGE}#/settings" }); 0`);
   await expect.poll(() => window.contents.address).toBe(`${PAGE}#/settings`);
+});
+
+test.each([
+  ["C", { ctrlKey: true, shiftKey: true }, "suppressed"],
+  ["Delete", { ctrlKey: true, shiftKey: true }, "suppressed"],
+  ["r", { ctrlKey: true }, "suppressed"],
+  ["c", { ctrlKey: true }, "allowed"],
+  ["ArrowLeft", { ctrlKey: true, shiftKey: true }, "allowed"],
+])("the browser's action for the key %s with %o is %s", async (key, modifiers, action) => {
+  const window = await running.openPage();
+  const init = JSON.stringify({ key, ...modifiers, bubbles: true, cancelable: true });
+  const allowed = await evaluate(
+    window,
+    `document.body.dispatchEvent(new KeyboardEvent("keydown", ${init}))`,
+  );
+  expect(allowed).toBe(action === "allowed");
+  window.destroy();
+});
+
+test("no element opens the browser's context menu", async () => {
+  const allowed = await evaluate(
+    await running.openPage(),
+    `document.body.innerHTML = '<input type=checkbox><input><p oncontextmenu="event.stopPropagation()">';
+    [...document.body.children].map((element) =>
+      element.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true })))`,
+  );
+  expect(allowed).toEqual([false, false, false]);
+});
+
+test("the browser makes no network request of its own", async () => {
+  const requested: string[] = [];
+  const proxy = createServer((socket) => {
+    socket.on("error", () => {}).once("data", (data) => requested.push(String(data).split("\r")[0]!));
+  });
+  await once(proxy.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void proxy.close());
+  vi.stubEnv("all_proxy", `127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await using own = await startTestShell(
+    "<form><input name=email><input type=password><input name=city></form>",
+  );
+  const window = await own.openPage();
+  // Background requests start within a few seconds, and their absence has no event to wait for.
+  await wait(5000);
+  await evaluate(window, `void fetch("https://asked.example/").catch(() => {})`);
+  await expect.poll(() => requested).toEqual(["CONNECT asked.example:443 HTTP/1.1"]);
 });
 
 test("closing can be refused, whoever asks for it", async () => {

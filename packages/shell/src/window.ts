@@ -165,10 +165,12 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       this.#host.browser?.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin });
     }
     const ready = Promise.all([
-      // Evaluated before navigating, which would discard the response. Also colours later windows, which start
-      // white.
+      // Evaluated before navigating, which would discard the response. Also prepares later windows, which start
+      // white and titled "about:blank".
       session.send("Runtime.evaluate", {
-        expression: `document.documentElement.style.background = "${background}"; ${SCREEN_AREA}`,
+        expression: `document.title ||= ${JSON.stringify(title)};
+          document.documentElement.style.background = "${background}";
+          ${SCREEN_AREA}`,
         returnByValue: true,
       }),
       this.contents.attach(session, targetId, this.#options.bridge),
@@ -180,7 +182,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     const [screen] = await ready;
     this.#alive = true;
     // Not awaited: the page loads meanwhile.
-    if (!hidden) this.#placement.begin(session, screen.result.value).catch(() => {});
+    const place = () => this.#placement.begin(session, screen.result.value).catch(() => {});
+    // Until a launch URL is painted, the title bar shows a name derived from that URL.
+    if (this.#ground && !this.#painted) this.once("ready-to-show", place);
+    else if (!hidden) void place();
     return session;
   }
 

@@ -106,10 +106,7 @@ export class BrowserHost {
   }
 
   #start(wishes: PageWishes): BrowserProcess {
-    const { ground: address, width, height } = wishes;
-    const process = new BrowserProcess(this.#options, { address, width, height }, (code) =>
-      this.#events.gpuGone(code),
-    );
+    const process = new BrowserProcess(this.#options, wishes.ground, (code) => this.#events.gpuGone(code));
     this.#process = process;
     const { browser } = process.connection;
     browser.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
@@ -176,6 +173,6 @@ export class BrowserHost {
     if (await Promise.race([opened, setTimeout(PAGE_PATIENCE_MS)])) return;
     // A headless browser does not take over a second launch. A normal tab will do, since nobody sees the tab bar.
     if (this.#options.headless) await browser.send("Target.createTarget", { url: "about:blank" });
-    else process.openAnother({ address: ground, width, height });
+    else process.openAnother(ground);
   }
 }

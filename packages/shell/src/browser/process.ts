@@ -19,13 +19,22 @@ export interface BrowserOptions {
   windowClass: string;
 }
 
-export interface NewWindow {
-  address: string;
-  width: number;
-  height: number;
-}
-
 const STOP_PATIENCE_MS = 3000;
+
+/** Port 9 is on the browser's list of restricted ports, so requests to it fail without a connection. */
+const UNREACHABLE = "http://127.0.0.1:9";
+
+const DISABLED_FEATURES = [
+  // Message ports connect to 127.0.0.1, which Local Network Access checks would block.
+  "LocalNetworkAccessChecks",
+  "LocalNetworkAccessChecksWebSockets",
+  // These make network requests of their own.
+  "AutofillServerCommunication",
+  "MediaRouter",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "Translate",
+];
 
 const SWITCHES = [
   "--no-first-run",
@@ -47,12 +56,19 @@ const SWITCHES = [
   // Keeps the preview running while another window covers it.
   "--disable-backgrounding-occluded-windows",
   "--autoplay-policy=no-user-gesture-required",
-  // Message ports connect to 127.0.0.1, which Local Network Access checks would block.
-  "--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,Translate,MediaRouter",
+  // Avoids a white flash before a page's first paint.
+  "--force-dark-mode",
+  // Update checks and account look-ups cannot be switched off, only redirected.
+  `--component-updater=url-source=${UNREACHABLE}`,
+  `--gaia-url=${UNREACHABLE}`,
+  // Hides the "unsupported command-line flag" bar that `--gaia-url` and `--no-sandbox` cause.
+  "--test-type",
+  `--disable-features=${DISABLED_FEATURES.join()}`,
 ];
 
-const describe = ({ address, width, height }: NewWindow) => [
-  `--window-size=${width},${height}`,
+const describe = (address: string) => [
+  // Windows cannot start hidden, so they start as small as possible and are sized once they have their title.
+  "--window-size=1,1",
   // The URL serves as window title until the page sets one. The title omits everything after a question mark.
   `--app=${address.replace("data:text/html", "$&;?")}`,
 ];
@@ -61,13 +77,13 @@ export class BrowserProcess {
   readonly connection: BrowserConnection;
   readonly #child: ChildProcess;
   /** Opens a window without an opener page: a second browser launch forwards its arguments to this one and exits. */
-  readonly openAnother: (window: NewWindow) => void;
+  readonly openAnother: (address: string) => void;
   /** Resolves when the process exits, for whatever reason. */
   readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
   /** The first error on stderr. After a failed launch, later errors are only consequences of the first. */
   complaint = "";
 
-  constructor(options: BrowserOptions, first: NewWindow, onGpuGone: (exitCode: number) => void) {
+  constructor(options: BrowserOptions, firstAddress: string, onGpuGone: (exitCode: number) => void) {
     const switches = [
       ...SWITCHES,
       `--user-data-dir=${options.profile}`,
@@ -77,22 +93,31 @@ export class BrowserProcess {
     // The default headless screen is 800x600, too small for most windows.
     if (options.headless) switches.push("--headless", "--screen-info={1920x1080}");
     if (options.devToolsPort) switches.push(`--remote-debugging-port=${options.devToolsPort}`);
-    // The sandbox does not run as root, the usual user in containers. `--test-type` hides the warning bar.
-    if (process.getuid?.() === 0) switches.push("--no-sandbox", "--test-type");
+    // The sandbox does not run as root, the usual user in containers.
+    if (process.getuid?.() === 0) switches.push("--no-sandbox");
 
-    // By default, crash dumps would go to the folder of the user's own browser.
-    const env = { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, "Crash Reports") };
+    const env = {
+      ...process.env,
+      // By default, crash dumps would go to the folder of the user's own browser.
+      BREAKPAD_DUMP_LOCATION: join(options.profile, "Crash Reports"),
+      // On Linux, a new window has the GTK theme's background until the browser paints it.
+      GTK_THEME: "Adwaita:dark",
+    };
     let secondStart: ChildProcess | undefined;
-    this.openAnother = (window) => {
-      secondStart = spawn(options.executable, [...switches, ...describe(window)], { stdio: "ignore", env });
+    this.openAnother = (address) => {
+      secondStart = spawn(options.executable, [...switches, ...describe(address)], { stdio: "ignore", env });
       secondStart.on("error", () => {});
     };
-    this.#child = spawn(options.executable, [...switches, ...describe(first), "--remote-debugging-pipe"], {
-      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-      // A separate process group: Ctrl+C must reach only the main process, which then stops the browser in order.
-      detached: process.platform !== "win32",
-      env,
-    });
+    this.#child = spawn(
+      options.executable,
+      [...switches, ...describe(firstAddress), "--remote-debugging-pipe"],
+      {
+        stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+        // A separate process group: Ctrl+C must reach only the main process, which then stops the browser in order.
+        detached: process.platform !== "win32",
+        env,
+      },
+    );
     this.ended = new Promise((resolve) => {
       this.#child.once("exit", (code, signal) => {
         // With no browser left to forward to, a pending second launch would become an orphaned browser.

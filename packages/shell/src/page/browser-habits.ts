@@ -8,8 +8,9 @@ const COMMANDS: Record<string, string> = {
 const SIDE_BUTTONS: Record<number, string> = { 3: "browser-backward", 4: "browser-forward" };
 
 /** Ctrl or Command shortcuts for text editing, which stay enabled. */
-const EDITING = /^[acvxyz]$/i;
-const MOVING = /^(Arrow|Home|End|Backspace|Delete|Insert|Enter)/;
+const EDITING = /^([acvxyz]|Arrow.+|Home|End|Backspace|Delete|Insert|Enter)$/i;
+/** With Shift, the other keys belong to the browser: C opens DevTools, and Delete clears the browsing data. */
+const EDITING_WITH_SHIFT = /^([vz]|Arrow.+|Home|End)$/i;
 
 function isBrowserShortcut(event: KeyboardEvent): boolean {
   // AltGr types characters on many layouts, and some systems report it as Ctrl+Alt.
@@ -18,11 +19,7 @@ function isBrowserShortcut(event: KeyboardEvent): boolean {
   // Shift+Escape opens the browser's task manager, from which the page could be killed.
   if (event.key === "Escape") return event.shiftKey;
   if (event.altKey) return event.key !== "Tab";
-  return (event.ctrlKey || event.metaKey) && !EDITING.test(event.key) && !MOVING.test(event.key);
-}
-
-function isEditable(target: EventTarget | null): boolean {
-  return target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
+  return (event.ctrlKey || event.metaKey) && !(event.shiftKey ? EDITING_WITH_SHIFT : EDITING).test(event.key);
 }
 
 /** Adds a listener that runs after all of the page's listeners, even those added later. */
@@ -51,9 +48,8 @@ export function keepBrowserQuiet(command: (name: string) => void, popup: (addres
     // Ctrl+wheel would zoom the whole page, including the scale bar.
     if (event.ctrlKey) event.preventDefault();
   });
-  last("contextmenu", (event) => {
-    if (!isEditable(event.target)) event.preventDefault();
-  });
+  // Every context menu of the browser, even that of a text field, offers Inspect.
+  addEventListener("contextmenu", (event) => event.preventDefault(), true);
   last("dragover", (event) => {
     if (event.defaultPrevented) return;
     event.preventDefault();

@@ -35,7 +35,7 @@ export async function buildAll() {
     format: "esm",
     target: "node20",
     splitting: true,
-    external: ["sharp"],
+    external: ["@napi-rs/keyring", "sharp"],
   });
 }
 

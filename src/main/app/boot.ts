@@ -5,14 +5,16 @@ import { errorMessage } from "../bridge/error-details.ts";
 import { registerIpcHandlers } from "../bridge/register.ts";
 import { loadNativeStack } from "../camera/native/native-loader.ts";
 import { CameraService } from "../camera-service.ts";
+import { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import { createLogger, describeError, getAppLogDiagnostics } from "../foundation/app-logger.ts";
 import { loadAppConfig } from "../foundation/configuration/app-config.ts";
 import { buildLocalStackErrorHtml } from "../foundation/error-pages.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
 import { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import { mainText } from "../foundation/texts/index.ts";
+import { safeGetAppVersion } from "../runtime/app-version.ts";
 import { getLanguage } from "../runtime/language.ts";
-import { signedOutCloudService, systemProxyService } from "../runtime/placeholder-services.ts";
+import { systemProxyService } from "../runtime/placeholder-services.ts";
 import { sharedState } from "../runtime/state.ts";
 import { PAGE_ADDRESS, registerAppProtocol } from "../schemes/app-scheme.ts";
 import { registerExternalProtocolClient } from "../schemes/external-protocol-client.ts";
@@ -21,6 +23,7 @@ import { BootInterrupted, stopIfShuttingDown } from "./boot-interruption.ts";
 import { startLocalMode } from "./local-mode.ts";
 import type { Shutdown } from "./shutdown.ts";
 import { showAppleSiliconTranslationWarning, showConflictingProcessWarning } from "./startup-checks.ts";
+import { restoreSignIn } from "./stored-sign-in.ts";
 import { closeSplash, createMainWindow, createSplashWindow, loadPage } from "./windows.ts";
 
 const log = createLogger("main");
@@ -87,7 +90,11 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
   sharedState.cameraService.capture.video.videoRecordingStatus();
 
   log.info("Boot: create cloud service");
-  sharedState.cloudService = signedOutCloudService(config);
+  sharedState.cloudService = new OrbelleCloudService(config, {
+    storageDir: shell.folders.userData,
+    appVersion: safeGetAppVersion(shell),
+  });
+  await restoreSignIn(sharedState.cloudService);
 
   log.info("Boot: register IPC handlers");
   registerIpcHandlers(shell);

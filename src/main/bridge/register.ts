@@ -6,6 +6,7 @@ import { authHandlers } from "./handlers/auth.ts";
 import { calibrationHandlers } from "./handlers/calibration.ts";
 import { cameraHandlers } from "./handlers/camera.ts";
 import { captureHandlers } from "./handlers/capture.ts";
+import { cloudHandlers } from "./handlers/cloud.ts";
 import { dialogHandlers } from "./handlers/dialog.ts";
 import { localHandlers } from "./handlers/local.ts";
 import { placeholderHandlers } from "./handlers/placeholders.ts";
@@ -29,6 +30,7 @@ export function registerIpcHandlers(shell: Shell): void {
     ...calibrationHandlers(shell, language),
     ...cameraHandlers(),
     ...captureHandlers(),
+    ...cloudHandlers(shell),
     ...dialogHandlers(shell),
     ...localHandlers(shell, language),
     ...proxyHandlers(),

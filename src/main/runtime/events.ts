@@ -13,3 +13,8 @@ export function notifySettingsChanged(
 ): void {
   sendToPage("settings:changed", { settings, source });
 }
+
+export function notifyAuthSessionChanged(source: string): void {
+  const session = sharedState.cloudService?.getSession();
+  if (session) sendToPage("auth:session-changed", { session, source });
+}

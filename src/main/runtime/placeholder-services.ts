@@ -2,12 +2,7 @@
 import { join } from "node:path";
 import type { Shell } from "@vistrel/shell";
 import { LOCAL_DB_DEFAULT_DIR } from "../../shared/constants.ts";
-import type {
-  AppConfig,
-  AuthSession,
-  LocalRuntimeInfo,
-  PublicProxySettings,
-} from "../../shared/contract/index.ts";
+import type { LocalRuntimeInfo, PublicProxySettings } from "../../shared/contract/index.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
 
 export function notAvailable(what: string): ExpectedUserError {
@@ -15,24 +10,6 @@ export function notAvailable(what: string): ExpectedUserError {
 }
 
 // Cloud
-
-export interface CloudService {
-  getSession(): AuthSession;
-  getSessionToken(): string;
-}
-
-export function signedOutCloudService(config: AppConfig): CloudService {
-  return {
-    getSession: () => ({
-      authenticated: false,
-      user: null,
-      apiBaseUrl: config.apiURL,
-      webBaseUrl: config.webApplicationURL,
-      useLocalLogin: config.localMode || config.useLocalLogin,
-    }),
-    getSessionToken: () => "",
-  };
-}
 
 // Proxy
 

@@ -6,8 +6,9 @@ import type {
   TemporaryCaptureCloseState,
 } from "../../shared/contract/index.ts";
 import type { CameraService } from "../camera-service.ts";
+import type { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
-import type { CloudService, LocalStack, ProxyService } from "./placeholder-services.ts";
+import type { LocalStack, ProxyService } from "./placeholder-services.ts";
 
 export interface SharedState {
   mainWindow: ShellWindow | null;
@@ -17,7 +18,7 @@ export interface SharedState {
   cameraService: CameraService | null;
   settingsStore: AppSettingsStore | null;
   calibrationStore: { getFolderPath(): string } | null;
-  cloudService: CloudService | null;
+  cloudService: OrbelleCloudService | null;
   proxyService: ProxyService | null;
   appConfig: AppConfig | null;
 

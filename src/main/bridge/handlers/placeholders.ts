@@ -44,23 +44,9 @@ export function placeholderHandlers(shell: Shell) {
     "camera:wifi-cancel-probe": () => ({ cancelled: true }),
 
     // Cloud
-    "cloud:bootstrap": refuse("The cloud"),
-    "cloud:folders": refuse("The cloud"),
-    "cloud:create-submission": refuse("The cloud"),
-    "cloud:get-submission": refuse("The cloud"),
-    "cloud:upload-submission-image": refuse("The cloud"),
-    "cloud:delete-submission-image": refuse("The cloud"),
-    "cloud:get-submission-images-presigned-urls": refuse("The cloud"),
-    "cloud:create-patient": refuse("The cloud"),
-    "cloud:create-project": refuse("The cloud"),
-    "cloud:create-folder": refuse("The cloud"),
 
     // Sign-in
-    "auth:login": refuse("Sign-in"),
-    "auth:create-first-local-user": refuse("Sign-in"),
     "auth:trigger-login": refuse("Sign-in"),
-    "auth:local-setup-status": () => ({ setupRequired: false }),
-    "auth:logout": () => requireServices().cloud.getSession(),
 
     // Proxy
     "proxy:save": (request) => {

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import type { CaptureRecord } from "../../../shared/contract/index.ts";
-import { normalizeFinger, normalizeSector } from "./capture-codes.ts";
 import {
   captureUploadIdempotencyHeaders,
   createCaptureUuid,
   ensureCaptureUuid,
   normalizeCaptureUuid,
-} from "./capture-uuid.ts";
+} from "../../foundation/capture-uuid.ts";
+import { normalizeFinger, normalizeSector } from "./capture-codes.ts";
 import { normalizedTriggerQualityAssessment } from "./trigger-quality.ts";
 
 test("codes are read in any case; unknown ones are NONE", () => {

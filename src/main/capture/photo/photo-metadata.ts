@@ -7,8 +7,8 @@ import type {
   MagnificationPayload,
 } from "../../../shared/contract/index.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
+import { createCaptureUuid } from "../../foundation/capture-uuid.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
-import { createCaptureUuid } from "../metadata/capture-uuid.ts";
 import { readImageControls } from "../metadata/image-control-values.ts";
 import { normalizedTriggerQualityAssessment } from "../metadata/trigger-quality.ts";
 

@@ -5,11 +5,11 @@ import type {
   VideoRecordingStatus,
 } from "../../../shared/contract/index.ts";
 import { PRESETS } from "../../../shared/video-recording-quality.ts";
+import { createCaptureUuid } from "../../foundation/capture-uuid.ts";
 import { normalizeDeviceId } from "../../foundation/utils.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
 import type { Clock } from "../clock.ts";
 import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";
-import { createCaptureUuid } from "../metadata/capture-uuid.ts";
 import { readImageControls } from "../metadata/image-control-values.ts";
 import { publishedMagnification } from "../photo/photo-metadata.ts";
 import { SCIENTIFIC_VIDEO_METADATA_UUID_TEXT } from "./scientific-video-metadata.ts";

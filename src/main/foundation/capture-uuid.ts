@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { CaptureRecord } from "../../../shared/contract/index.ts";
-import { safeString } from "../../foundation/utils.ts";
+import type { CaptureRecord } from "../../shared/contract/index.ts";
+import { safeString } from "./utils.ts";
 
 export const createCaptureUuid = (): string => randomUUID();
 
@@ -17,7 +17,7 @@ export function ensureCaptureUuid(capture: CaptureRecord): CaptureRecord {
   return capture;
 }
 
-/** With this header the server takes a repeated upload of one photo for the same image. */
+/** Lets the server recognise a repeated upload of the same capture. */
 export function captureUploadIdempotencyHeaders(captureUuid: unknown): Record<string, string> {
   const uuid = normalizeCaptureUuid(captureUuid);
   if (!uuid) throw new Error("A valid capture UUID is required for image upload");

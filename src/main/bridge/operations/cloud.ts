@@ -1,0 +1,38 @@
+import type { Shell } from "@vistrel/shell";
+import type {
+  CloudBootstrapResult,
+  ImageUploadRequest,
+  ImageUploadResult,
+} from "../../../shared/contract/index.ts";
+import { PRIVATE_WORKSPACE_ID } from "../../cloud/api/api-client.ts";
+import { ensureCaptureUuid } from "../../foundation/capture-uuid.ts";
+import { mainText } from "../../foundation/texts/index.ts";
+import { getLanguage } from "../../runtime/language.ts";
+import { requireServices } from "../../runtime/services.ts";
+
+/** Loads a workspace, with the private one named in the current language. */
+export async function loadWorkspace(
+  shell: Shell,
+  organizationId?: string | null,
+): Promise<CloudBootstrapResult> {
+  const workspace = await requireServices().cloud.workspace.cloudBootstrap(organizationId);
+  const language = getLanguage(shell);
+  const name = mainText(language, "privateWorkspaceName");
+  const description = mainText(language, "privateWorkspaceDescription");
+  const organizations = workspace.organizations.map((organization) =>
+    organization.id === PRIVATE_WORKSPACE_ID ? { ...organization, name, description } : organization,
+  );
+  return { ...workspace, organizations };
+}
+
+/** Only a capture of the current session can be uploaded, never an arbitrary path. */
+export async function uploadCapture(request: Partial<ImageUploadRequest>): Promise<ImageUploadResult> {
+  const { camera, cloud } = requireServices();
+  // Queued behind pending changes, so that the file contains the measurements that were just saved.
+  const capture = await camera.capture.sessions.change(
+    { id: request.captureId, path: request.capturePath },
+    async (found) => found && ensureCaptureUuid(found),
+  );
+  if (!capture) throw new Error("Capture not found");
+  return cloud.submissions.uploadSubmissionImage(request, capture);
+}

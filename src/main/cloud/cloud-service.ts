@@ -1,0 +1,186 @@
+import { PRODUCT_NAME } from "../../shared/constants.ts";
+import type {
+  AppConfig,
+  AuthSession,
+  AuthUser,
+  LocalSetupStatus,
+  LoginResult,
+  Payload,
+} from "../../shared/contract/index.ts";
+import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { safeString } from "../foundation/utils.ts";
+import { ApiClient } from "./api/api-client.ts";
+import { AuthState } from "./auth/auth-state.ts";
+import { AuthStorage } from "./auth/auth-storage.ts";
+import { type Auth0Flow, createAuth0Flow, exchangeAuth0Code } from "./auth/auth0.ts";
+import { userFromClaims } from "./auth/jwt.ts";
+import { requestFirstUser, requestLocalLogin } from "./auth/local-sign-in.ts";
+import { describeEmail, tokenLogPayload, userLogPayload } from "./auth/log-payloads.ts";
+import type { CredentialStore } from "./credential-store.ts";
+import { Organizations } from "./records/organizations.ts";
+import { asRecord } from "./records/responses.ts";
+import { Submissions } from "./records/submissions.ts";
+import { Workspace } from "./records/workspace.ts";
+
+const log = createLogger("auth-service");
+export const CLOUD_KEYCHAIN_SERVICE_NAME = `${PRODUCT_NAME} cloud`;
+export const LOCAL_KEYCHAIN_SERVICE_NAME = `${PRODUCT_NAME} desktop`;
+
+export type CloudConfig = Pick<
+  AppConfig,
+  | "apiURL"
+  | "webApplicationURL"
+  | "auth0Domain"
+  | "auth0ClientId"
+  | "auth0RedirectUri"
+  | "localMode"
+  | "useLocalLogin"
+>;
+
+export interface CloudServiceOptions {
+  /** The user-data folder. */
+  storageDir: string;
+  appVersion: string;
+  /** Defaults to the operating system's. */
+  credentialStore?: CredentialStore;
+}
+
+/** The client of the REST API, in the cloud or in local mode: the user's session and the records it can reach. */
+export class OrbelleCloudService {
+  readonly workspace: Workspace;
+  readonly submissions: Submissions;
+  readonly #config: CloudConfig;
+  readonly #auth: AuthState;
+  readonly #api: ApiClient;
+
+  constructor(config: CloudConfig, { storageDir, appVersion, credentialStore }: CloudServiceOptions) {
+    this.#config = config;
+    const serviceName = this.isLocalLoginEnabled()
+      ? LOCAL_KEYCHAIN_SERVICE_NAME
+      : CLOUD_KEYCHAIN_SERVICE_NAME;
+    const storage = new AuthStorage({ serviceName, storageDir, credentialStore });
+    this.#auth = new AuthState(storage, () => organizations.clearCache());
+    this.#api = new ApiClient(config.apiURL, safeString(appVersion) || "dev", this.#auth);
+    const organizations = new Organizations(this.#api);
+    this.workspace = new Workspace(this.#api, organizations);
+    this.submissions = new Submissions(this.#api, organizations);
+
+    const { apiURL, webApplicationURL, useLocalLogin, localMode } = config;
+    log.info("OrbelleCloudService initialized", {
+      apiURL,
+      webApplicationURL,
+      useLocalLogin,
+      localMode,
+      storageDir,
+    });
+  }
+
+  isLocalLoginEnabled(): boolean {
+    return this.#config.localMode || this.#config.useLocalLogin;
+  }
+
+  /** Ends the session first if its token has expired. */
+  getSession(): AuthSession {
+    return {
+      authenticated: this.#auth.ensureTokenFresh(),
+      user: this.#auth.user,
+      apiBaseUrl: this.#config.apiURL,
+      webBaseUrl: this.#config.webApplicationURL,
+      useLocalLogin: this.isLocalLoginEnabled(),
+    };
+  }
+
+  /** The token without an expiry check; empty when signed out. */
+  getSessionToken(): string {
+    return this.#auth.token;
+  }
+
+  initializeFromStorage(): Promise<void> {
+    return this.#auth.restore();
+  }
+
+  /** Only a 401 ends the session: a user who is offline stays signed in. */
+  async validateToken(): Promise<boolean> {
+    if (!this.#auth.token) {
+      log.info("Auth token validation skipped; no token in memory");
+      return false;
+    }
+    log.info("Validating auth token against roles endpoint", tokenLogPayload(this.#auth.token));
+    try {
+      await this.#api.requestJson("admin/users/self/roles");
+      log.info("Auth token validation succeeded");
+      return true;
+    } catch (error) {
+      log.warn("Auth token validation failed", describeError(error));
+      return false;
+    }
+  }
+
+  async logout(): Promise<AuthSession> {
+    await this.#auth.clearSession("logout");
+    return this.getSession();
+  }
+
+  createAuth0Flow(): Auth0Flow {
+    return createAuth0Flow(this.#config);
+  }
+
+  async completeAuth0Login(flow: Auth0Flow, callbackUrl: string): Promise<LoginResult> {
+    const token = await exchangeAuth0Code(this.#config, flow, callbackUrl);
+    const claims = userFromClaims(token);
+    const user = { ...claims, name: claims.name || "Unknown user" };
+    const result = await this.#signIn(token, user);
+    const { tokenStored } = result;
+    log.info("Completed Auth0 login", { tokenStored, ...userLogPayload(user), ...tokenLogPayload(token) });
+    return result;
+  }
+
+  async localLogin(typedEmail: unknown, password: unknown): Promise<LoginResult> {
+    const email = safeString(typedEmail);
+    const token = await requestLocalLogin(this.#api, { email, password: asTyped(password) });
+    return this.acceptLocalSessionToken(token, email, email);
+  }
+
+  async createFirstLocalUser(
+    request: Partial<Payload<"auth:create-first-local-user">>,
+  ): Promise<LoginResult> {
+    if (!this.isLocalLoginEnabled()) {
+      throw new Error("Local authentication setup is only available in local-login mode");
+    }
+    const name = safeString(request.name);
+    const email = safeString(request.email);
+    const token = await requestFirstUser(this.#api, { name, email, password: asTyped(request.password) });
+    return this.acceptLocalSessionToken(token, email, name);
+  }
+
+  async getLocalSetupStatus(): Promise<LocalSetupStatus> {
+    if (!this.isLocalLoginEnabled()) return { setupRequired: false };
+    const response = await this.#api.requestJson("auth/local/setup", { useAuth: false });
+    log.info("getLocalSetupStatus: auth/local/setup response", response);
+    return { setupRequired: Boolean(asRecord(response).setupRequired) };
+  }
+
+  /** Adopts the value of a session cookie. The token's claims fill in for an empty e-mail address or name. */
+  async acceptLocalSessionToken(cookieValue: string, knownEmail = "", knownName = ""): Promise<LoginResult> {
+    const token = safeString(cookieValue);
+    if (!token) throw new Error("Local authentication session token is empty");
+    const claims = userFromClaims(token);
+    const email = knownEmail || claims.email;
+    const user = { email, name: knownName || claims.name || email, avatarURL: "" };
+    const account = email || "local-user";
+    const result = await this.#signIn(token, user, account);
+    const payload = { tokenStored: result.tokenStored, account: describeEmail(account) };
+    log.info("Accepted local session token", { ...payload, ...tokenLogPayload(token) });
+    return result;
+  }
+
+  async #signIn(token: string, user: AuthUser, account?: string): Promise<LoginResult> {
+    const tokenStored = await this.#auth.signIn(token, user, account);
+    return { ...this.getSession(), tokenStored, cancelled: false };
+  }
+}
+
+/** Passwords are never trimmed. */
+function asTyped(password: unknown): string {
+  return typeof password === "string" ? password : "";
+}

@@ -135,7 +135,10 @@ export interface WindowOptions {
 }
 
 export interface GuestOptions {
-  /** Whether an iframe may load this URL as its first document. */
+  /**
+   * Whether an iframe may load this URL as its first document. `EMPTY_GUEST_URL` is always admitted, and is the
+   * better start: a failure of an iframe's first load cannot be reported.
+   */
   admits(address: string): boolean;
   /** Preload script, run in every frame of a guest before the site's scripts; built on `@vistrel/shell/page`. */
   bridge: string;
@@ -197,19 +200,33 @@ export interface ContentsEvents {
   // Only guests emit the events below.
   /** The guest is about to navigate, or to follow a redirect. Cancelling keeps the current document. */
   navigate: [event: Cancellable, address: string];
+  /** The guest has started to load a new document. */
+  loading: [address: string];
   /** A navigation has committed; `inPage` is true for a same-document navigation. */
   navigated: [address: string, inPage: boolean];
   /** DOMContentLoaded: the DOM is ready, but images may still be loading. */
   ready: [];
-  /** `error` is Chromium's network error name, such as "net::ERR_NAME_NOT_RESOLVED". */
-  "load-failed": [address: string, error: string];
+  /** The top document could not be loaded. A cancelled or replaced load is not reported. */
+  "load-failed": [address: string, error: NetworkError];
   /** The guest tried to open a new window, which the shell blocked. */
   popup: [address: string];
+  /** "browser-backward", "browser-forward" or "developer-tools". */
   command: [name: string];
 }
 
-/** A web site embedded in an iframe of the application page, with its own renderer process. */
+export interface NetworkError {
+  /** Chromium's name, such as "ERR_NAME_NOT_RESOLVED". */
+  name: string;
+  /** Chromium's number, such as -105; 0 for a rare error. */
+  code: number;
+}
+
+/**
+ * A web site embedded in an iframe of the application page, with its own renderer process. The iframe needs a
+ * `sandbox` attribute without "allow-top-navigation" and "allow-popups". `address` is empty until the first `load`.
+ */
 export interface Guest extends PageContents {
+  /** Loads a new document, even if only the fragment differs. Resolves at DOMContentLoaded. */
   load(address: string): Promise<void>;
   /** Evaluates a script with user activation and resolves to its result. */
   run(script: string): Promise<unknown>;
@@ -296,12 +313,20 @@ export interface Cookie {
   sameSite?: "Strict" | "Lax" | "None";
 }
 
-/** The browser's cookie store. Calls wait for a window that is still opening. */
+export interface CookieChange {
+  cookie: Cookie & { domain: string };
+  /** An overwritten cookie is reported with its new value, not as removed. */
+  removed: boolean;
+}
+
+/** The browser's cookie store. Calls run in order, and wait until a window is open. */
 export interface Cookies {
   /** The cookies that a request to this URL would carry. */
   get(address: string): Promise<Cookie[]>;
   set(address: string, cookie: Cookie): Promise<void>;
   remove(address: string, name: string): Promise<void>;
+  /** Reports changes made by sites, within about a second, but not those of `set` and `remove`. Returns its stop. */
+  watch(listener: (change: CookieChange) => void): () => void;
 }
 
 export interface ServiceOptions {
@@ -309,6 +334,8 @@ export interface ServiceOptions {
   name?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;
+  /** The working folder. */
+  cwd?: string;
 }
 
 export interface ServiceEvents {

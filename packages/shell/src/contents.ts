@@ -25,6 +25,15 @@ const toBase64 = (bytes: Uint8Array) =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64");
 const fromBase64 = (text: string) => new Uint8Array(Buffer.from(text, "base64"));
 
+/** A guest can tamper with its preload script's encoding, so its messages may be malformed. */
+function parseMessage(text: string): FromPage | null {
+  try {
+    return decodeText(text, fromBase64) as FromPage | null;
+  } catch {
+    return null;
+  }
+}
+
 let lastId = 0;
 
 /** The contents of a window or guest. Survives navigation, renderer crashes and, through `attach`, browser restarts. */
@@ -89,7 +98,8 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     });
     session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
       const frame = this.#frames.get(this.#contexts.get(executionContextId) ?? "") ?? null;
-      const message = decodeText(payload, fromBase64) as FromPage;
+      const message = parseMessage(payload);
+      if (!message) return;
       if (message.kind === "port") this.#openPorts.get(message.address)?.receive(message.message);
       else
         this.#parts.receive({ contents: this, frame }, message, (answer) =>
@@ -143,12 +153,12 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
     this.emit("destroyed");
   }
 
-  #navigated({ id, url, urlFragment = "" }: Protocol.Page.Frame): void {
+  #navigated({ id, url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
     if (id === this.#topFrame) {
       this.#frames.clear();
       this.#closePorts();
     }
-    this.#setAddress(id, url + urlFragment);
+    this.#setAddress(id, unreachableUrl ?? url + urlFragment);
   }
 
   #setAddress(frameId: string, address: string): void {

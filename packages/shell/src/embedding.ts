@@ -2,6 +2,7 @@ import type { GuestOptions } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
 import type { Contents, ContentsParts } from "./contents.ts";
 import { GuestContents } from "./guest.ts";
+import { EMPTY_GUEST_URL } from "./page/wire.ts";
 
 const ATTACH_FRAMES = {
   autoAttach: true,
@@ -46,8 +47,12 @@ export class Embedding {
     return this.#frames.has(frameId);
   }
 
+  /** A guest may not load the application origin: it would then share the page's process and origin. */
   allows(frameId: string, address: string): boolean {
-    return this.guests.get(frameId)?.mayNavigate(address) ?? this.#options?.admits(address) ?? false;
+    const guest = this.guests.get(frameId);
+    if (guest) return !this.#parts.addresses.isOwn(address) && guest.mayNavigate(address);
+    if (this.#parts.addresses.isOwn(address)) return true;
+    return this.#options !== undefined && (address === EMPTY_GUEST_URL || this.#options.admits(address));
   }
 
   #welcome(session: ProtocolSession, frameId: string, options: GuestOptions): void {

@@ -1,9 +1,14 @@
 import { once } from "node:events";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { Guest } from "./api.ts";
-import { evaluate, HOME, startTestShell, type TestShell } from "./test-shell.ts";
+import type { CookieChange, Guest } from "./api.ts";
+import type { GuestContents } from "./guest.ts";
+import { EMPTY_GUEST_URL } from "./page/wire.ts";
+import { evaluate, HOME, PAGE, startTestShell, type TestShell } from "./test-shell.ts";
 
 const PAGE_HEADERS = {
   "Content-Type": "text/html",
@@ -11,12 +16,17 @@ const PAGE_HEADERS = {
   "Cross-Origin-Embedder-Policy": "require-corp",
 };
 
+const SANDBOX = "allow-scripts allow-same-origin allow-forms allow-downloads allow-modals";
+
 let running: TestShell;
 let server: Server;
 let site: string;
 beforeAll(async () => {
   server = createServer((request, response) => {
     if (request.url === "/moved") response.writeHead(302, { Location: "/elsewhere" }).end();
+    if (request.url === "/report") {
+      response.writeHead(200, { "Content-Disposition": "attachment; filename=report.docx" }).end("Report");
+    }
     const headers = {
       "Content-Type": "text/html",
       "X-Frame-Options": "DENY",
@@ -35,7 +45,15 @@ afterAll(async () => {
 });
 
 const embed = (address: string) =>
-  `document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}" }))`;
+  `document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}", sandbox: "${SANDBOX}" }))`;
+
+async function openEmptyGuest() {
+  const window = await running.openPage({ guests: { bridge: running.bridge, admits: () => false } });
+  const arrived = once(window.contents, "guest") as Promise<[Guest]>;
+  await evaluate(window, embed(EMPTY_GUEST_URL));
+  const [guest] = await arrived;
+  return { window, guest };
+}
 
 test("a site lives in a frame of the page, and the program has the last word on where it goes", async () => {
   const { shell, openPage, bridge } = running;
@@ -68,10 +86,6 @@ test("a site lives in a frame of the page, and the program has the last word on 
   await guest.run(`location.href = "/moved"; 0`);
   await expect.poll(() => asked).toEqual([`${site}/moved`, `${site}/elsewhere`]);
   expect(await guest.run("location.pathname")).toBe("/next");
-
-  const failed = once(guest, "load-failed");
-  await guest.load("http://127.0.0.1:9/").catch(() => {});
-  expect((await failed)[1]).toMatch(/^net::ERR_/);
 
   const gone = once(guest, "destroyed");
   await evaluate(window, `document.querySelector("iframe").remove()`);
@@ -112,4 +126,113 @@ test("a site that the program answers for keeps its cookies although it is embed
   await network.cookies.remove(`${local}/`, "session");
   const kept = await network.cookies.get(`${local}/web/`);
   expect(kept.map(({ name, httpOnly }) => [name, httpOnly])).toEqual([["seen", true]]);
+});
+
+test("a failed first load is reported with its exact error, and the guest can load again", async () => {
+  const { guest } = await openEmptyGuest();
+  const events: unknown[] = [];
+  for (const name of ["loading", "navigated", "ready", "load-failed"] as const) {
+    guest.on(name, (...details: unknown[]) => events.push([name, ...details]));
+  }
+  const wrongProtocol = `${site.replace("http", "https")}/`;
+  await expect(guest.load(`${wrongProtocol}#secret`)).rejects.toThrow(/ERR_SSL_PROTOCOL_ERROR at [^#]*$/);
+  await guest.load(`${site}/start#a`);
+  expect(events).toEqual([
+    ["loading", `${wrongProtocol}#secret`],
+    ["load-failed", wrongProtocol, { name: "ERR_SSL_PROTOCOL_ERROR", code: -107 }],
+    ["loading", `${site}/start#a`],
+    ["navigated", `${site}/start#a`, false],
+    ["ready"],
+  ]);
+
+  await guest.run("globalThis.old = true");
+  await guest.load(`${site}/start#b`);
+  expect(await guest.run("[location.hash, 'old' in globalThis]")).toEqual(["#b", false]);
+});
+
+test("a guest can neither replace the page, nor load the application, nor close the window", async () => {
+  const { window, guest } = await openEmptyGuest();
+  const closing = vi.fn();
+  window.on("close", closing);
+  await guest.load(`${site}/start`);
+  await expect(guest.run(`top.location = "data:text/html,replaced"`)).rejects.toThrow("SecurityError");
+  await expect(guest.load("https://app.vistrel.localhost/index.html")).rejects.toThrow("ERR_ABORTED");
+  await guest.run(`addEventListener("beforeunload", (event) => event.preventDefault())`);
+  await Promise.all([once(guest, "ready"), guest.run(`location.href = "/next"`)]);
+  expect(closing).not.toHaveBeenCalled();
+  expect(window.contents.address).toBe(PAGE);
+});
+
+test("links that the browser cannot load, and browser keys, are reported", async () => {
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${site}/start`);
+  const reported: string[] = [];
+  guest.on("navigate", (_event, address) => reported.push(address));
+  guest.on("command", (name) => reported.push(name));
+  const links = ["mailto:a@example.org", "tel:123", "file:///etc/passwd"];
+  for (const href of links) {
+    await guest.run(`document.body.innerHTML = '<a href="${href}">'; document.links[0].click()`);
+  }
+  for (const key of [{ key: "F12" }, { key: "ArrowLeft", altKey: true }, { key: "ArrowLeft" }]) {
+    await guest.run(`dispatchEvent(new KeyboardEvent("keydown", ${JSON.stringify(key)}))`);
+  }
+  expect(await guest.run("document.title")).toBe("Site");
+  expect(reported).toEqual([...links, "developer-tools", "browser-backward"]);
+});
+
+test("every download is saved where the user says", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "downloads-"));
+  const saveFile = vi
+    .spyOn(running.shell.dialogs, "saveFile")
+    .mockImplementation(async ({ startPath = "" }) => join(folder, startPath.split("/").at(-1)!));
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${site}/start`);
+  await guest.run(`location.href = "/report"`);
+  await expect.poll(() => readFile(join(folder, "report.docx"), "utf8")).toBe("Report");
+  await guest.run(`Object.assign(document.createElement("a"), {
+    href: URL.createObjectURL(new Blob(["Second"])), download: "second.txt" }).click()`);
+  await expect.poll(() => readFile(join(folder, "second.txt"), "utf8")).toBe("Second");
+  saveFile.mockRestore();
+  await rm(folder, { recursive: true });
+});
+
+test("a served site gets picked files, unusual statuses, and an error for an oversized response", async () => {
+  const origin = "https://files.vistrel.localhost";
+  running.shell.network.serve(origin, async (request) => {
+    if (request.url.endsWith("/huge")) return new Response(new Uint8Array(80_000_000));
+    if (request.method !== "POST")
+      return new Response("<input type=file>", { headers: { "Content-Type": "text/html" } });
+    return new Response((await request.formData()).get("photo"), { status: 499 });
+  });
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${origin}/`);
+  const session = (guest as GuestContents).session!;
+  const { result } = await session.send("Runtime.evaluate", {
+    expression: `document.querySelector("input")`,
+  });
+  const file = new URL(import.meta.url).pathname;
+  await session.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
+  const echo = await guest.run(`const body = new FormData();
+    body.append("photo", document.querySelector("input").files[0]);
+    fetch("/", { method: "POST", body }).then(async (response) => [response.status, await response.text()])`);
+  expect(echo).toEqual([499, await readFile(file, "utf8")]);
+  expect(await guest.run(`fetch("/huge").catch(String)`)).toContain("Failed to fetch");
+});
+
+test("cookie changes of a site are reported, and the program's own are not", async () => {
+  const { cookies } = running.shell.network;
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${site}/start`);
+  const changes: CookieChange[] = [];
+  const stop = cookies.watch((change) => changes.push(change));
+  const seen = () => changes.map(({ cookie, removed }) => [cookie.value, removed]);
+  await cookies.set(site, { name: "watched", value: "own", secure: true, sameSite: "None" });
+  await guest.run(`document.cookie = "watched=theirs; Secure; SameSite=None"`);
+  await expect.poll(seen).toEqual([["theirs", false]]);
+  await guest.run(`document.cookie = "watched=; Max-Age=0; Secure; SameSite=None"`);
+  await expect.poll(seen).toEqual([
+    ["theirs", false],
+    ["theirs", true],
+  ]);
+  stop();
 });

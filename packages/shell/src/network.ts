@@ -1,20 +1,25 @@
 // Serves the page's HTTP requests without a server, by intercepting them with the DevTools Fetch domain.
+import { STATUS_CODES } from "node:http";
 import type { Protocol } from "devtools-protocol";
 import type { Addresses } from "./addresses.ts";
-import type { AddressHandler, Cookies, Network } from "./api.ts";
+import type { AddressHandler, Network } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
+import { CookieStore } from "./cookies.ts";
+import { EMPTY_GUEST_URL } from "./page/wire.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
 /** Open-ended media ranges are capped at this size, so that a video is never sent as one protocol message. */
 const MEDIA_PIECE_BYTES = 4 * 1024 * 1024;
 
+/** A protocol message above 100 MB ends the browser, and base64 adds a third. */
+const MAX_BODY_BYTES = 70_000_000;
+
 export interface DocumentPolicy {
   /** Whether a frame may navigate to this URL. */
   allows(frameId: string, address: string): boolean;
   /** Whether the frame is an iframe of an application page. */
   embeds(frameId: string): boolean;
-  failed(frameId: string, address: string, error: string): void;
 }
 
 export class PageNetwork implements Network {
@@ -23,27 +28,15 @@ export class PageNetwork implements Network {
   #browser: ProtocolSession | null = null;
   /** Origin of the port server. Added to `connect-src` at run time, since a static CSP cannot know the port number. */
   portOrigin = "";
-  /** Provides a page session for cookie commands: the browser session cannot look up cookies by URL. */
+  /** Provides a page session for cookie commands. */
   anyPage: () => Promise<ProtocolSession> = () => Promise.reject(new Error("The shell has not started"));
-  documents: DocumentPolicy = { allows: () => true, embeds: () => false, failed: () => {} };
+  documents: DocumentPolicy = { allows: () => true, embeds: () => false };
 
-  readonly cookies: Cookies = {
-    get: async (address) => {
-      const page = await this.anyPage();
-      return (await page.send("Network.getCookies", { urls: [address] })).cookies;
-    },
-    set: async (address, cookie) => {
-      const page = await this.anyPage();
-      const { success } = await page.send("Network.setCookie", { url: address, ...cookie });
-      if (!success) throw new Error(`The browser refuses the cookie "${cookie.name}"`);
-    },
-    remove: async (address, name) => {
-      await (await this.anyPage()).send("Network.deleteCookies", { url: address, name });
-    },
-  };
+  readonly cookies = new CookieStore(() => this.anyPage());
 
   constructor(addresses: Addresses) {
     this.#addresses = addresses;
+    this.serve(EMPTY_GUEST_URL, () => new Response("", { headers: { "Content-Type": "text/html" } }));
   }
 
   serve(origin: string, handler: AddressHandler): () => void {
@@ -70,6 +63,7 @@ export class PageNetwork implements Network {
   /** Called for every new browser process. */
   attach(browser: ProtocolSession): void {
     this.#browser = browser;
+    this.cookies.browserStarted();
     // Each pending request adds a "detached" listener, and a page makes dozens of requests at once.
     browser.setMaxListeners(0);
     browser.on("Fetch.requestPaused", (paused) => {
@@ -112,12 +106,13 @@ export class PageNetwork implements Network {
     try {
       const response = await handler(this.#toRequest(paused, gone.signal));
       const body = Buffer.from(await response.arrayBuffer());
-      await browser.send("Fetch.fulfillRequest", {
+      await fulfill(browser, body, {
         requestId,
         responseCode: response.status,
+        responsePhrase: response.statusText,
         responseHeaders: this.#headers(response.headers, paused),
-        body: body.toString("base64"),
       });
+      if (response.headers.has("set-cookie")) this.cookies.check();
     } catch {
       await browser.send("Fetch.failRequest", { requestId, errorReason: "Failed" });
     } finally {
@@ -128,22 +123,22 @@ export class PageNetwork implements Network {
   /** Relays a web site's document response, with headers rewritten so that it can load in an iframe. */
   async #relayDocument(browser: ProtocolSession, paused: Paused): Promise<void> {
     const { requestId, responseStatusCode = 0, responseHeaders = [], responseErrorReason } = paused;
-    if (responseErrorReason) {
-      this.documents.failed(paused.frameId, paused.request.url, errorName(responseErrorReason));
-    }
-    if (responseErrorReason || !this.documents.embeds(paused.frameId)) {
+    const isDownload = responseHeaders.some(({ name, value }) =>
+      /^content-disposition: *attachment/i.test(`${name}:${value}`),
+    );
+    if (responseErrorReason || isDownload || !this.documents.embeds(paused.frameId)) {
       await browser.send("Fetch.continueRequest", { requestId });
       return;
     }
     const { body, base64Encoded } = REDIRECTS.includes(responseStatusCode)
       ? { body: "", base64Encoded: true }
       : await browser.send("Fetch.getResponseBody", { requestId });
-    await browser.send("Fetch.fulfillRequest", {
+    await fulfill(browser, Buffer.from(body, base64Encoded ? "base64" : "utf8"), {
       requestId,
       responseCode: responseStatusCode,
+      responsePhrase: paused.responseStatusText,
       // The browser has already stored the cookies.
       responseHeaders: embeddable(responseHeaders.filter(({ name }) => !/^set-cookie$/i.test(name))),
-      body: base64Encoded ? body : Buffer.from(body).toString("base64"),
     });
   }
 
@@ -181,6 +176,23 @@ export class PageNetwork implements Network {
   }
 }
 
+async function fulfill(
+  browser: ProtocolSession,
+  body: Buffer,
+  response: Protocol.Fetch.FulfillRequestRequest,
+): Promise<void> {
+  if (body.length > MAX_BODY_BYTES) {
+    await browser.send("Fetch.failRequest", { requestId: response.requestId, errorReason: "Failed" });
+    return;
+  }
+  await browser.send("Fetch.fulfillRequest", {
+    ...response,
+    // Without a phrase, the browser rejects a status code that it does not know.
+    responsePhrase: response.responsePhrase || (STATUS_CODES[response.responseCode] ?? "Unknown"),
+    body: body.toString("base64"),
+  });
+}
+
 const REDIRECTS = [301, 302, 303, 307, 308];
 
 /** Headers that forbid framing, or that describe the body before it was decoded. */
@@ -201,9 +213,4 @@ function embeddable(headers: Protocol.Fetch.HeaderEntry[]): Protocol.Fetch.Heade
     { name: "Cross-Origin-Embedder-Policy", value: "credentialless" },
     { name: "Cross-Origin-Resource-Policy", value: "cross-origin" },
   ];
-}
-
-/** Converts "NameNotResolved" to Chromium's error name, "net::ERR_NAME_NOT_RESOLVED". */
-function errorName(reason: Protocol.Network.ErrorReason): string {
-  return `net::ERR${reason.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`;
 }

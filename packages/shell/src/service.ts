@@ -6,13 +6,14 @@ import type { ServiceEvents, ServiceOptions, ServiceProcess } from "./api.ts";
 export class Service extends EventEmitter<ServiceEvents> implements ServiceProcess {
   readonly #child: ChildProcess;
 
-  constructor(file: string, { args = [], env }: ServiceOptions) {
+  constructor(file: string, { args = [], env, cwd }: ServiceOptions) {
     super();
     this.#child = fork(file, args, {
       // Structured cloning, which preserves typed arrays.
       serialization: "advanced",
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       env: env ?? process.env,
+      cwd,
       execArgv: [],
     });
     this.#child.on("message", (message) => this.emit("message", message));

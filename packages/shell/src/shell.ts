@@ -27,6 +27,7 @@ import { askInWindow } from "./dialogs/dialog-window.ts";
 import { ShellDialogs } from "./dialogs/dialogs.ts";
 import { ScriptedAnswers } from "./dialogs/scripted-answers.ts";
 import { showSystemBox } from "./dialogs/system-box.ts";
+import { askWhereToSaveDownloads } from "./downloads.ts";
 import { findFolders } from "./folders.ts";
 import { claimInstance } from "./instance.ts";
 import { PageNetwork } from "./network.ts";
@@ -147,7 +148,15 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
         windowClass: this.name,
       },
       {
-        started: (browser) => this.network.attach(browser),
+        started: (browser) => {
+          this.network.attach(browser);
+          askWhereToSaveDownloads(browser, {
+            stagingFolder: join(this.folders.userData, "browser/Downloads"),
+            startFolder: this.folders.downloads,
+            dialogs: this.dialogs,
+            parent: () => this.windows.find((window) => window.visible),
+          });
+        },
         ended: ({ code, signal }) => this.#browserEnded(code, signal),
         gpuGone: (exitCode) => this.#tellGone("gpu", "crashed", exitCode, null),
         pageCrashed: (targetId, status, code) => this.#pageCrashed(targetId, status, code),
@@ -159,10 +168,6 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       allows: (frameId, address) =>
         this.everyWindow().every((window) => window.allowsDocument(frameId, address)),
       embeds: (frameId) => this.everyWindow().some((window) => window.embedding.has(frameId)),
-      failed: (frameId, address, error) => {
-        for (const { embedding } of this.everyWindow())
-          embedding.guests.get(frameId)?.emit("load-failed", address, error);
-      },
     };
     this.#running = { host, ports };
     for (const signal of SIGNALS) process.on(signal, this.#onSignal);

@@ -134,8 +134,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   /** Navigation policy: the top frame stays on the application origin; its iframes may also load admitted guests. */
   allowsDocument(frameId: string, address: string): boolean {
     if (frameId === this.contents.topFrameId) return this.#parts.addresses.isOwn(address);
-    if (!this.embedding.has(frameId)) return true;
-    return this.#parts.addresses.isOwn(address) || this.embedding.allows(frameId, address);
+    return !this.embedding.has(frameId) || this.embedding.allows(frameId, address);
   }
 
   /** Called when the browser process has exited, taking this window with it. */

@@ -61,12 +61,14 @@ export class BrowserHost {
     return opened;
   }
 
-  /** Any page session, for commands that the browser session does not support. Waits for an opening window. */
+  /** Any page session, for commands that the browser session does not support. Waits until a window is open. */
   async anyPage(): Promise<ProtocolSession> {
-    await this.#queue;
-    const [page] = this.#pages.values();
-    if (!page) throw new Error("No window is open");
-    return page;
+    while (!this.#stopped) {
+      const [page] = this.#pages.values();
+      if (page) return page;
+      await setTimeout(RETRY_MS, undefined, { ref: false });
+    }
+    throw new Error("The program is ending");
   }
 
   async stop(): Promise<void> {

@@ -1,7 +1,10 @@
 // The page's side of the IPC channel to the main process. Preload (bridge) scripts are built on it.
 import { keepBrowserQuiet } from "./browser-habits.ts";
+import { adaptGuest } from "./guest-habits.ts";
 import { openPortTo } from "./port.ts";
 import { decodeText, encodeText, type FromPage, PAGE_TO_SHELL, SHELL_TO_PAGE, type ToPage } from "./wire.ts";
+
+export { EMPTY_GUEST_URL } from "./wire.ts";
 
 export interface MainConnection {
   /** Sends a request. Resolves with the handler's result, or rejects with its error. */
@@ -71,10 +74,9 @@ export function connectToMain(): MainConnection {
   }
   Object.defineProperty(world, SHELL_TO_PAGE, { value: receive });
 
-  keepBrowserQuiet(
-    (name) => post({ kind: "command", name }),
-    (address) => post({ kind: "popup", address }),
-  );
+  const command = (name: string) => post({ kind: "command", name });
+  keepBrowserQuiet(command, (address) => post({ kind: "popup", address }));
+  if (self !== top) adaptGuest(command, (address) => post({ kind: "external-link", address }));
   const tellChange = () => post({ kind: "window-changed" });
   document.addEventListener("visibilitychange", tellChange);
   addEventListener("focus", () => post({ kind: "focus" }));

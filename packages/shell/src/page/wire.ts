@@ -7,7 +7,8 @@ export type FromPage =
   | { kind: "command"; name: string }
   | { kind: "window-changed" }
   | { kind: "focus" }
-  | { kind: "popup"; address: string };
+  | { kind: "popup"; address: string }
+  | { kind: "external-link"; address: string };
 
 export type ToPage =
   | { kind: "answer"; id: number; value?: unknown }
@@ -18,6 +19,9 @@ export type ToPage =
 export const PAGE_TO_SHELL = "shellPost";
 /** Name of the page's global function that the shell calls to deliver a message. */
 export const SHELL_TO_PAGE = "shellReceive";
+
+/** An empty page that the shell serves. An iframe that starts here becomes a guest before its first real load. */
+export const EMPTY_GUEST_URL = "https://guest.localhost/";
 
 const BYTES = "\u0000bytes";
 

@@ -1,0 +1,50 @@
+// Without this, the browser saves a page's first download silently and drops the later ones.
+import { rmSync } from "node:fs";
+import { copyFile, rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import type { Dialogs, ShellWindow } from "./api.ts";
+import type { ProtocolSession } from "./browser/connection.ts";
+
+export interface DownloadOptions {
+  /** Holds a download until the user has chosen its place. */
+  stagingFolder: string;
+  /** Where the save dialog starts. */
+  startFolder: string;
+  dialogs: Dialogs;
+  parent(): ShellWindow | undefined;
+}
+
+/** Asks where to save each finished download, one dialog at a time. */
+export function askWhereToSaveDownloads(browser: ProtocolSession, options: DownloadOptions): void {
+  const { stagingFolder, startFolder, dialogs } = options;
+  const names = new Map<string, string>();
+  let queue = Promise.resolve();
+
+  async function save(file: string, name: string): Promise<void> {
+    try {
+      const target = await dialogs.saveFile({ parent: options.parent(), startPath: join(startFolder, name) });
+      if (target) await copyFile(file, target);
+    } catch (error) {
+      await dialogs.error(name, (error as Error).message);
+    } finally {
+      await rm(file, { force: true });
+    }
+  }
+
+  rmSync(stagingFolder, { recursive: true, force: true });
+  browser.on("Browser.downloadWillBegin", ({ guid, suggestedFilename }) => {
+    names.set(guid, basename(suggestedFilename));
+  });
+  browser.on("Browser.downloadProgress", ({ guid, state }) => {
+    const name = names.get(guid);
+    if (state === "inProgress" || name === undefined) return;
+    names.delete(guid);
+    if (state === "completed")
+      queue = queue.then(() => save(join(stagingFolder, guid), name)).catch(() => {});
+  });
+  browser.tell("Browser.setDownloadBehavior", {
+    behavior: "allowAndName",
+    downloadPath: stagingFolder,
+    eventsEnabled: true,
+  });
+}

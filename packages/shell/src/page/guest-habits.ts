@@ -1,0 +1,53 @@
+// Browser behaviour that is changed only in guests.
+
+/** Links with any other protocol would replace the guest with an error page. */
+const LOADABLE = /^(https?|blob|data|about|javascript):/;
+
+export function adaptGuest(command: (name: string) => void, externalLink: (address: string) => void): void {
+  addEventListener(
+    "keydown",
+    (event) => {
+      const name = commandOf(event);
+      if (name) command(name);
+    },
+    true,
+  );
+
+  // A guest's prompt would take the place of the one by which the shell learns that the window is closing.
+  addEventListener("beforeunload", (event) => event.stopImmediatePropagation(), true);
+
+  const report = (event: Event, address: string) => {
+    if (event.defaultPrevented || LOADABLE.test(address)) return;
+    event.preventDefault();
+    externalLink(address);
+  };
+  navigation.addEventListener("navigate", (event) => report(event, event.destination.url));
+  // The browser blocks a "file:" link before the "navigate" event.
+  addEventListener("click", (event) => {
+    const link = event.target instanceof Element ? event.target.closest("a") : null;
+    if (link?.protocol === "file:") report(event, link.href);
+  });
+
+  copyFilesBeforeUpload();
+}
+
+function commandOf({ key, altKey, shiftKey, ctrlKey, metaKey }: KeyboardEvent): string | undefined {
+  if (key === "F12" || (/^i$/i.test(key) && shiftKey && (ctrlKey || metaKey))) return "developer-tools";
+  if (altKey && key === "ArrowLeft") return "browser-backward";
+  if (altKey && key === "ArrowRight") return "browser-forward";
+  return undefined;
+}
+
+/** An intercepted request lacks the content of files that are on disk, so `fetch` sends copies from memory. */
+function copyFilesBeforeUpload(): void {
+  const send = fetch;
+  window.fetch = async (input, init) => {
+    if (!(init?.body instanceof FormData)) return send(input, init);
+    const body = new FormData();
+    for (const [name, value] of init.body) {
+      if (typeof value === "string") body.append(name, value);
+      else body.append(name, new Blob([await value.arrayBuffer()], { type: value.type }), value.name);
+    }
+    return send(input, { ...init, body });
+  };
+}

@@ -4,6 +4,7 @@ import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
+import { buildApiServer } from "./build-api-server.mjs";
 import { buildPage } from "./build-page.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
@@ -23,6 +24,7 @@ async function besideMain() {
 export async function buildAll() {
   const common = { absWorkingDir: root, bundle: true, sourcemap: "linked", logLevel: "warning" };
   await buildPage(common);
+  await buildApiServer(common);
   // The program itself comes last: its date says that the whole build was done.
   await build({
     ...common,

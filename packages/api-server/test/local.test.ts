@@ -1,0 +1,88 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startLocalApi, type TestApi } from "../../../test/cloud/api.ts";
+import { type Client, client } from "./client.ts";
+
+const password = " Kapillare ü ";
+let api: TestApi;
+let anonymous: Client;
+let setupBefore: unknown;
+let setupResponses: Awaited<ReturnType<Client["send"]>>[];
+let email: string;
+
+beforeAll(async () => {
+  api = await startLocalApi();
+  anonymous = client(api.url);
+  setupBefore = await anonymous.get("auth/local/setup");
+  setupResponses = await Promise.all(
+    [1, 2, 3, 4].map((n) =>
+      anonymous.send("POST", "auth/local/setup/first-user", {
+        name: "Eva",
+        email: `eva${n}@example.test`,
+        password,
+      }),
+    ),
+  );
+  email = setupResponses.find(({ status }) => status === 200)?.body.email;
+});
+afterAll(() => api?.stop());
+
+const tokenOf = (headers: Headers) =>
+  /^_orbelle_session=([^;]*);.*HttpOnly/.exec(headers.get("set-cookie") ?? "")?.[1];
+const signIn = async () => tokenOf((await anonymous.send("POST", "auth/login", { email, password })).headers);
+const sessionStatus = async (headers: Record<string, string>) =>
+  (await client(api.url, headers).send("GET", "auth/session")).status;
+
+test("concurrent setups create exactly one user, who is signed in", async () => {
+  expect([setupBefore, await anonymous.get("auth/local/setup")]).toEqual([
+    { setupRequired: true },
+    { setupRequired: false },
+  ]);
+  expect(setupResponses.map(({ status }) => status).sort()).toEqual([200, 409, 409, 409]);
+  const [token] = setupResponses.flatMap(({ headers }) => tokenOf(headers) ?? []);
+  expect(await client(api.url, { authorization: `Bearer ${token}` }).get("auth/session")).toMatchObject({
+    status: "OK",
+    user: { email, name: "Eva" },
+  });
+  expect(await api.sql("SELECT password_hash FROM users")).toEqual([
+    { password_hash: expect.stringMatching(/^scrypt\$/) },
+  ]);
+});
+
+test("sign-in needs the exact password, and ignores the case of the e-mail address", async () => {
+  for (const [credentials, status] of [
+    [{ email: email.toUpperCase(), password }, 200],
+    [{ email, password: password.trim() }, 401],
+    [{ email: "nobody@example.test", password }, 401],
+    [{ email }, 400],
+  ] as const) {
+    const response = await anonymous.send("POST", "auth/login", credentials);
+    expect([response.status, !!tokenOf(response.headers)]).toEqual([status, status === 200]);
+  }
+});
+
+test("a session works as cookie and as bearer token, across restarts, until it is signed out", async () => {
+  const [token, otherToken] = [await signIn(), await signIn()];
+  const cookie = { cookie: `theme=dark; _orbelle_session=${token}` };
+  const bearer = { authorization: `Bearer ${token}` };
+  await api.restart();
+  expect([await sessionStatus(cookie), await sessionStatus(bearer), await sessionStatus({})]).toEqual([
+    200, 200, 401,
+  ]);
+
+  expect(tokenOf((await client(api.url, cookie).send("POST", "auth/logout")).headers)).toBe("");
+  await api.restart();
+  expect([await sessionStatus(cookie), await sessionStatus(bearer)]).toEqual([401, 401]);
+  expect(await sessionStatus({ authorization: `Bearer ${otherToken}` })).toBe(200);
+});
+
+test.each(["shutdown\n", ""])("exits with code 0 when its input ends with %j", async (text) => {
+  await api.restart();
+  expect(await api.closeInput(text)).toBe(0);
+});
+
+test("refuses a database with a newer schema", async () => {
+  await api.sql("INSERT INTO schemaversion (version) VALUES (999)");
+  await expect(api.restart()).rejects.toThrow("The database has schema version 999");
+  await api.sql("DELETE FROM schemaversion WHERE version = 999");
+  await api.restart();
+});

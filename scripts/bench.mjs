@@ -32,7 +32,7 @@ for (const { name, path } of files) {
     platform: "node",
     format: "esm",
     target: "node20",
-    external: ["@napi-rs/keyring", "sharp", "ws", "playwright-core"],
+    external: ["@napi-rs/keyring", "onnxruntime-node", "sharp", "ws", "playwright-core"],
     logLevel: "warning",
   });
   const { status } = spawnSync(process.execPath, ["--expose-gc", outfile], { stdio: "inherit", env });

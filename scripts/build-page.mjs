@@ -28,7 +28,7 @@ async function dependencyNotices() {
   const notices = await Promise.all(
     [...Object.keys(dependencies), ...inPage].sort().map(async (name) => {
       const about = JSON.parse(await readFile(join(packageFolder(name), "package.json"), "utf8"));
-      const text = await readFile(join(packageFolder(name), "LICENSE"), "utf8");
+      const text = await readFile(join(packageFolder(name), "LICENSE"), "utf8").catch(() => "");
       return `${name} ${about.version}: ${about.license}\n\n${text.trim()}\n`;
     }),
   );

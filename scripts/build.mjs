@@ -5,6 +5,7 @@ import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { buildApiServer } from "./build-api-server.mjs";
+import { buildModels } from "./build-models.mjs";
 import { buildPage } from "./build-page.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
@@ -25,6 +26,7 @@ export async function buildAll() {
   const common = { absWorkingDir: root, bundle: true, sourcemap: "linked", logLevel: "warning" };
   await buildPage(common);
   await buildApiServer(common);
+  await buildModels(root);
   // The program itself comes last: its date says that the whole build was done.
   await build({
     ...common,
@@ -37,7 +39,7 @@ export async function buildAll() {
     format: "esm",
     target: "node20",
     splitting: true,
-    external: ["@napi-rs/keyring", "sharp"],
+    external: ["@napi-rs/keyring", "onnxruntime-node", "sharp"],
   });
 }
 

@@ -38,8 +38,9 @@ export function openCaptureFixture(mode = "640x480@30 YUY2", localMode = false):
   const service = new CameraService({
     app: {
       version: "1.2.3",
+      installed: true,
       locale: "en-GB",
-      folders: { documents: folder("documents"), temporary: folder("temporary") },
+      folders: { documents: folder("documents"), temporary: folder("temporary"), resources: root },
       openPath: async () => {},
       dialogs: {
         message: async (box: MessageBox) => {

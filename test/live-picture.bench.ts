@@ -119,7 +119,10 @@ async function measure(page: Page, pid: number) {
 title(`The live picture, ${WIDTH}x${HEIGHT} at 30 frames a second, for ${SECONDS} seconds`);
 const folder = mkdtempSync(join(tmpdir(), "vistrel-bench-"));
 const script = { devices: [{ name: "Microscope", modes: [`${WIDTH}x${HEIGHT}@30 NV12`] }] };
-const program = await startProgram({ env: { FRAMEKIT_SIMULATION: JSON.stringify(script) } });
+const program = await startProgram({
+  env: { FRAMEKIT_SIMULATION: JSON.stringify(script) },
+  settings: { qualityAssessmentEnabled: true },
+});
 const yardstick = await openYardstick(folder);
 try {
   await program.page.setViewportSize(WINDOW);

@@ -173,7 +173,11 @@ export function openCameraService(
   const library = { ok: false, path: "", reason: "" };
   const cameraBackend = microscope.cameraBackend!();
   const service = new CameraService({
-    app: { version: "1.2.3" } as CameraServiceOptions["app"],
+    app: {
+      version: "1.2.3",
+      installed: true,
+      folders: { resources: "no-resources" },
+    } as CameraServiceOptions["app"],
     mainWindow: { closed: false, contents } as unknown as ShellWindow,
     nativeStack: {
       addon: microscope as unknown as CaptureLayer,

@@ -68,7 +68,9 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   writeFileSync(answers, "");
   options.dialogs?.forEach(answer);
   writeFileSync(join(home, ".vistrel/config.json"), JSON.stringify(options.config ?? {}));
-  writeFileSync(join(userData, "settings.json"), JSON.stringify(options.settings ?? {}));
+  // Otherwise the first-start benchmark would switch quality assessment on in the middle of a test.
+  const settings = { qualityAssessmentBenchmarkVersion: 1, ...options.settings };
+  writeFileSync(join(userData, "settings.json"), JSON.stringify(settings));
 
   const env = {
     PATH: process.env.PATH,

@@ -19,7 +19,7 @@ import { createCaptureCamera } from "./capture/capture-camera.ts";
 import { createLogger } from "./foundation/app-logger.ts";
 import { DinoDriverSetup } from "./microscopes/dino-driver-setup.ts";
 import { VendorIntegrations } from "./microscopes/vendor-integrations.ts";
-import { QualityAssessment } from "./quality/quality-assessment.ts";
+import { QualitySupervisor } from "./quality/quality-supervisor.ts";
 import { WifiCameras } from "./wifi-camera-source/wifi-cameras.ts";
 
 const log = createLogger("camera-service");
@@ -43,7 +43,7 @@ export class CameraService {
   readonly vendor: VendorIntegrations;
   readonly wifi: WifiCameras;
   readonly magnification: Magnification;
-  readonly quality: QualityAssessment;
+  readonly quality: QualitySupervisor;
   readonly capture: CameraCaptures;
   readonly #controller: CameraController;
   readonly #nativeDiagnostics: NativeStackDiagnostics;
@@ -68,7 +68,7 @@ export class CameraService {
     this.magnification = new Magnification();
 
     const qualityAssessmentEnabled = options.qualityAssessmentEnabled !== false;
-    this.quality = new QualityAssessment({ events: core.events, qualityAssessmentEnabled });
+    this.quality = new QualitySupervisor({ ...host, ...core }, qualityAssessmentEnabled);
 
     this.capture = new CameraCaptures(
       createCaptureCamera({ host, core, scale: this.magnification, wifi: this.wifi, gscope: null }),

@@ -178,7 +178,7 @@ export interface PreviewCalls {
   cameraPreviewReleaseDirectSlot?(i: number, slot: number, sequence: number): number;
   cameraPreviewReleaseAllDirectSlots?(i: number): number;
   cameraGrabFrameRgba?(i: number, maxWidth: number, maxHeight: number): FrameRead;
-  /** The newest full-size frame as packed "bgra", never in a lent slot. */
+  /** A copy of the newest full-size frame in the camera's pixel format, if it is newer than `lastSequence`. */
   cameraPreviewGetLatestQualityFrame?(i: number, lastSequence: number): FrameRead;
 }
 

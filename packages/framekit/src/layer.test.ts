@@ -152,6 +152,7 @@ test("the preview can be smaller and slower than the camera; a full frame is pac
   expect(data![middle + 2]).toBeGreaterThan(data![middle]! + 20);
   expect(layer.cameraGrabEncodedFrame!(0).result).toBe(layer.RESULT_NO);
   const quality = layer.cameraPreviewGetLatestQualityFrame!(0, 0);
+  expect(quality).toMatchObject({ width: 640, height: 480, bytesPerRow: 1280, pixelFormat: "yuy2" });
   expect(layer.cameraPreviewGetLatestQualityFrame!(0, quality.sequence! + 10_000).result).toBe(
     layer.RESULT_NO,
   );

@@ -68,6 +68,10 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     const done = camera.isCurrent() ? camera.frames.use(camera.frames.newest, work) : undefined;
     return done ?? { result: api.RESULT_NO };
   };
+  const grabRaw = (frame: StoredFrame) => {
+    const { bytesPerRow } = frameLayout(frame.pixelFormat, frame.width, frame.height);
+    return { result: 0, ...frame, data: frame.data.slice(), bytesPerRow };
+  };
   const grabRgba = (frame: StoredFrame) => {
     const { width, height, sequence, timestampMs } = frame;
     const { bytesPerRow } = frameLayout(frame.pixelFormat, width, height);
@@ -185,13 +189,9 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraGrabFrameRgba: (i, maxWidth, maxHeight) =>
       withNewest(i, (frame) => grabRgba(scaleToFit(frame, maxWidth, maxHeight))),
     cameraPreviewGetLatestQualityFrame: (i, lastSequence) =>
-      withNewest(i, (frame) => (frame.sequence > lastSequence ? grabBgra(frame) : { result: api.RESULT_NO })),
+      withNewest(i, (frame) => (frame.sequence > lastSequence ? grabRaw(frame) : { result: api.RESULT_NO })),
     cameraGrabFrame: (i) => withNewest(i, grabBgra),
-    cameraGrabRawFrame: (i) =>
-      withNewest(i, (frame) => {
-        const { bytesPerRow } = frameLayout(frame.pixelFormat, frame.width, frame.height);
-        return { result: 0, ...frame, data: frame.data.slice(), bytesPerRow };
-      }),
+    cameraGrabRawFrame: (i) => withNewest(i, grabRaw),
 
     cameraGrabEncodedFrame(i) {
       const camera = open.get(i)?.camera;

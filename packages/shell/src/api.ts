@@ -98,7 +98,10 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly dialogs: Dialogs;
   readonly network: Network;
   /** Runs a Node.js file as a child process, which exits with the main process. */
-  startService(file: string, options?: ServiceOptions): ServiceProcess;
+  startService<Request = unknown, Reply = unknown>(
+    file: string,
+    options?: ServiceOptions,
+  ): ServiceProcess<Request, Reply>;
   graphics(): Promise<GraphicsFacts>;
 
   /** Opens an http, https, mailto or tel URL in the user's default application. */
@@ -338,18 +341,21 @@ export interface ServiceOptions {
   cwd?: string;
 }
 
-export interface ServiceEvents {
-  message: [message: unknown];
+export interface ServiceEvents<Reply = unknown> {
+  message: [message: Reply];
+  /** The code is null when a signal ended the process. */
   exit: [code: number | null];
 }
 
 /** The child process connects with `connectToMain()` from `@vistrel/shell/service`. */
-export interface ServiceProcess extends EventEmitter<ServiceEvents> {
+export interface ServiceProcess<Request = unknown, Reply = unknown>
+  extends EventEmitter<ServiceEvents<Reply>> {
   readonly pid: number | undefined;
   readonly stdout: NodeJS.ReadableStream;
   readonly stderr: NodeJS.ReadableStream;
   /** Uses structured cloning, so typed arrays arrive as typed arrays. */
-  post(message: unknown): void;
+  post(message: Request): void;
+  /** Uses SIGKILL, which also ends a process that is stopped or hangs. */
   kill(): void;
 }
 

@@ -3,7 +3,10 @@ import { type ChildProcess, fork } from "node:child_process";
 import { EventEmitter } from "node:events";
 import type { ServiceEvents, ServiceOptions, ServiceProcess } from "./api.ts";
 
-export class Service extends EventEmitter<ServiceEvents> implements ServiceProcess {
+export class Service<Request = unknown, Reply = unknown>
+  extends EventEmitter<ServiceEvents<Reply>>
+  implements ServiceProcess<Request, Reply>
+{
   readonly #child: ChildProcess;
 
   constructor(file: string, { args = [], env, cwd }: ServiceOptions) {
@@ -16,7 +19,7 @@ export class Service extends EventEmitter<ServiceEvents> implements ServiceProce
       cwd,
       execArgv: [],
     });
-    this.#child.on("message", (message) => this.emit("message", message));
+    this.#child.on("message", (message) => this.emit("message", message as Reply));
     this.#child.once("exit", (code) => this.emit("exit", code));
     this.#child.once("error", () => {
       if (this.#child.pid === undefined) this.emit("exit", null);
@@ -35,11 +38,11 @@ export class Service extends EventEmitter<ServiceEvents> implements ServiceProce
     return this.#child.stderr!;
   }
 
-  post(message: unknown): void {
+  post(message: Request): void {
     if (this.#child.connected) this.#child.send(message as object, () => {});
   }
 
   kill(): void {
-    this.#child.kill();
+    this.#child.kill("SIGKILL");
   }
 }

@@ -83,7 +83,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   readonly #windows = new Set<BrowserWindow>();
   /** Kept apart from `#windows`, so that an open dialog does not hold back "all-windows-closed". */
   readonly #dialogWindows = new Set<BrowserWindow>();
-  readonly #services = new Set<Service>();
+  readonly #services = new Set<Pick<Service, "kill">>();
   #running: Running | null = null;
   #pulse: NodeJS.Timeout | undefined;
   #releaseInstance: (() => void) | null = null;
@@ -208,8 +208,8 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.#requests.listen(channel, listener);
   }
 
-  startService(file: string, options: ServiceOptions = {}): ServiceProcess {
-    const service = new Service(file, options);
+  startService<Request, Reply>(file: string, options: ServiceOptions = {}): ServiceProcess<Request, Reply> {
+    const service = new Service<Request, Reply>(file, options);
     this.#services.add(service);
     service.once("exit", (code) => {
       this.#services.delete(service);

@@ -12,6 +12,7 @@ import { buildLocalStackErrorHtml } from "../foundation/error-pages.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
 import { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import { mainText } from "../foundation/texts/index.ts";
+import { runFirstStartupQualityBenchmark } from "../quality/quality-startup-benchmark.ts";
 import { safeGetAppVersion } from "../runtime/app-version.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { systemProxyService } from "../runtime/placeholder-services.ts";
@@ -107,6 +108,13 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     startChecks(shell, window);
   });
   log.info("Boot: ready");
+  const { quality, core } = sharedState.cameraService;
+  runFirstStartupQualityBenchmark({
+    app: shell,
+    settingsStore: settings,
+    quality,
+    events: core.events,
+  }).catch((error: unknown) => log.warn("Quality startup benchmark task failed", describeError(error)));
 }
 
 /** Not awaited: the program is ready while its page still loads. */

@@ -11,6 +11,7 @@ import { dialogHandlers } from "./handlers/dialog.ts";
 import { localHandlers } from "./handlers/local.ts";
 import { placeholderHandlers } from "./handlers/placeholders.ts";
 import { proxyHandlers } from "./handlers/proxy.ts";
+import { qualityHandlers } from "./handlers/quality.ts";
 import { sessionHandlers } from "./handlers/session.ts";
 import { settingsHandlers } from "./handlers/settings.ts";
 import { systemHandlers } from "./handlers/system.ts";
@@ -34,6 +35,7 @@ export function registerIpcHandlers(shell: Shell): void {
     ...dialogHandlers(shell),
     ...localHandlers(shell, language),
     ...proxyHandlers(),
+    ...qualityHandlers(),
     ...sessionHandlers(),
     ...settingsHandlers(shell, language),
     ...systemHandlers(shell),

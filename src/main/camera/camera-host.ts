@@ -14,7 +14,7 @@ export interface CameraHost {
 
 export type CameraApp = Pick<
   Shell,
-  "version" | "locale" | "folders" | "dialogs" | "openPath" | "openExternal"
+  "version" | "installed" | "startService" | "locale" | "folders" | "dialogs" | "openPath" | "openExternal"
 >;
 
 export interface CameraSettings {

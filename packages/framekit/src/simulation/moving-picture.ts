@@ -5,10 +5,11 @@ import { drawNailfold, type Nailfold } from "./nailfold.ts";
 import { packRgb } from "./pack-rgb.ts";
 import { seededRandom } from "./random.ts";
 
-export type Look = "clear" | "dark" | "blurred" | "glaring";
+export type Look = "clear" | "pale" | "dark" | "blurred" | "glaring";
 
 /** Copies of the picture that differ only in their noise. */
 const NOISES = 4;
+const PALE_SKIN = [118, 112, 116];
 
 /**
  * The nailfold as a microscope shows it: the finger trembles, blood flows, the sensor is noisy. The picture is
@@ -44,7 +45,7 @@ export class MovingPicture {
       this.#look = look;
     }
     const noise = Math.floor(this.#random() * NOISES);
-    this.#noisy[noise] ??= this.#withNoise(look === "dark" ? 9 : 5);
+    this.#noisy[noise] ??= this.#withNoise(look === "dark" ? 9 : look === "pale" ? 4 : 5);
     const picture = this.#noisy[noise];
     // A resting hand: a slow drift with the breath, the pulse on top of it.
     const reach = this.#margin;
@@ -53,7 +54,8 @@ export class MovingPicture {
     const left = Math.round(x);
     const top = Math.round(y);
     const length = this.#cut(picture, into, left, top);
-    if (look !== "blurred") this.#flow(into, seconds, left, top, look === "dark" ? 5 : 16);
+    if (look !== "blurred")
+      this.#flow(into, seconds, left, top, look === "dark" ? 5 : look === "pale" ? 2 : 16);
     return length;
   }
 
@@ -130,13 +132,15 @@ function lumaOf(format: PixelFormat): { step: number; channels: number; first: n
 
 function withLook({ rgb, width, height }: Nailfold, look: Look): Uint8Array {
   if (look === "dark") return rgb.map((value) => value * 0.16);
-  if (look === "blurred") return blur(blur(rgb, width, height, height / 40), width, height, height / 40);
+  if (look === "blurred") return blur(blur(rgb, width, height, width / 30), width, height, width / 30);
   if (look === "clear") return rgb;
+  // Real nailfolds have this little contrast.
+  if (look === "pale") return rgb.map((value, i) => PALE_SKIN[i % 3]! + (value - 160) * 0.2);
   // Light thrown back by the oil on the skin: a few large white patches.
   const patches = [
-    { x: 0.3, y: 0.35, size: 0.16 },
-    { x: 0.62, y: 0.55, size: 0.22 },
-    { x: 0.8, y: 0.25, size: 0.12 },
+    { x: 0.3, y: 0.35, size: 0.26 },
+    { x: 0.62, y: 0.55, size: 0.38 },
+    { x: 0.8, y: 0.25, size: 0.2 },
   ];
   const glaring = new Uint8Array(rgb.length);
   for (let y = 0, at = 0; y < height; y++) {

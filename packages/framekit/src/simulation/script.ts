@@ -182,6 +182,7 @@ const EVENTS = [
   "dark",
   "blurred",
   "glaring",
+  "pale",
 ] as const;
 
 function parseEvent(value: unknown): SimulationEvent {

@@ -17,7 +17,7 @@ export interface SimulatedSource {
   clock: SharedArrayBuffer;
 }
 
-const LOOKS: readonly Exclude<Look, "clear">[] = ["dark", "blurred", "glaring"];
+const LOOKS: readonly Exclude<Look, "clear">[] = ["dark", "blurred", "glaring", "pale"];
 
 /** Encoding every frame would take a whole core; photos are content with one now and then. */
 const JPEG_EVERY = 8;

@@ -32,12 +32,6 @@ export function placeholderHandlers(shell: Shell) {
     "camera:gscope:set-led": refuse("The control of this microscope"),
 
     // Quality
-    "quality:status": () => {
-      const { qualityAssessmentEnabled: requested } = requireServices().settings.get();
-      const { enabled: active, ready: workerReady, reason } = requireServices().camera.diagnostics().quality;
-      return { requested, modelsAvailable: false, workerReady, initializing: false, active, reason };
-    },
-    "quality:context": () => ({ applied: true }),
 
     // Wi-Fi
     "camera:wifi-probe": () => ({ cameras: [], failures: 0 }),

@@ -39,6 +39,7 @@ export function updateSettings(changes: Partial<AppSettings>): AppSettings {
     qualityAssessmentEnabled: updated.qualityAssessmentEnabled,
     customHandsFreeShortcutCount: Object.keys(updated.handsFreeShortcuts).length,
   });
+  requireServices().camera.quality.setQualityAssessmentEnabled(updated.qualityAssessmentEnabled);
   notifySettingsChanged(updated, "settings:update");
   return updated;
 }

@@ -41,6 +41,7 @@ export async function buildPage(common) {
     entryPoints: {
       page: join(source, "main.ts"),
       bridge: join(source, "bridge/bridge.ts"),
+      "guest-bridge": join(source, "bridge/guest-bridge.ts"),
       dialog: join(root, "packages/shell/src/page/dialog/dialog.ts"),
     },
     outdir: target,

@@ -55,6 +55,8 @@ function validPayloads(camera: CameraScope, photo: CaptureRecord): Payloads {
     openCloudSubmission: { submissionId: "s1" },
     registerCloudWebview: { webContentsId: 99 },
     openCloudWebviewDevTools: { webContentsId: 99 },
+    loadCloudWebviewUrl: { webContentsId: 99, url: UNREACHABLE },
+    stepCloudWebviewHistory: { webContentsId: 99, direction: "back" },
     navigateCloudWebview: { webContentsId: 99, path: "/" },
     createCapillaroscopyWithCamera: { organizationId: "o1", projectId: "p1" },
     loadCapillaroscopyWithCamera: submission,

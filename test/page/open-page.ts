@@ -3,6 +3,7 @@ import { extname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../packages/shell/src/browser/find.ts";
+import { EMPTY_GUEST_URL } from "../../packages/shell/src/page/wire.ts";
 import {
   type Answer,
   type AppBootstrapData,
@@ -161,6 +162,10 @@ export async function openPage(
     await route.fulfill(
       body ? { body, contentType: contentTypes[extname(path)] ?? "text/plain" } : { status: 404 },
     );
+  });
+  await page.route(EMPTY_GUEST_URL, async (route) => {
+    await route.fulfill({ contentType: "text/html" });
+    await opened.emit("onCloudViewEvent", { type: "attached", webContentsId: 2 });
   });
   await page.exposeFunction("requestOfBridge", async (member: Member, payload: unknown) => {
     opened.calls.push({ member, payload });

@@ -69,7 +69,7 @@ const ask = (channel: RequestChannel, payload?: unknown, sender = fromPage) =>
   handlers.get(channel)!(sender, payload) as Promise<Record<string, unknown>>;
 
 test("every channel of the contract has one handler", () => {
-  expect(handlers.size).toBe(86);
+  expect(handlers.size).toBe(88);
 });
 
 test.each<[string, Sender, RequestChannel, boolean]>([

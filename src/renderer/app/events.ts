@@ -10,6 +10,7 @@ import { handleWifiCamerasDiscovered } from "../camera/wifi.ts";
 import { registerCaptureEvents } from "../capture/events.ts";
 import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { registerSessionLoadProgressEvents } from "../capture/session.ts";
+import { registerCloudEvents } from "../cloud/events.ts";
 import { dom } from "../core/dom.ts";
 import { openHomePage } from "../core/outside-links.ts";
 import { onPageEvent } from "../core/page-events.ts";
@@ -78,6 +79,7 @@ export function registerEvents() {
   registerCameraEvents();
   registerDinoControlEvents();
 
+  registerCloudEvents();
   registerSettingsEvents();
   onPageEvent("settingsSaved", relabelPage);
 

@@ -10,6 +10,7 @@ import { doCapture } from "../capture/photo.ts";
 import { toggleVideoRecording } from "../capture/recording.ts";
 import { removeSelectedCapture } from "../capture/removal.ts";
 import { currentReviewImageKey } from "../capture/review-order.ts";
+import { cloudNavigate } from "../cloud/web-view.ts";
 import { activeUiMode, photoViewerState, state } from "../core/state.ts";
 import {
   hasBlockingDialogOpen,
@@ -141,4 +142,6 @@ export function handleAppCommand(command: unknown) {
   const name = safeString(command).toLowerCase();
   if (name === "open-settings") showSettingsDialog();
   else if (name === "open-help") showHelpDialog();
+  else if (name === "browser-backward" && activeUiMode === "cloud") void cloudNavigate("back");
+  else if (name === "browser-forward" && activeUiMode === "cloud") void cloudNavigate("forward");
 }

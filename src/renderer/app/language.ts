@@ -2,6 +2,7 @@ import { populateCameraSelect } from "../camera/selects.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
 import { setSessionPath } from "../capture/session-folder.ts";
+import { refreshCloudLoadErrorTranslations } from "../cloud/load-error.ts";
 import { dom } from "../core/dom.ts";
 import {
   applyI18nAttributes,
@@ -30,6 +31,7 @@ export function applyLanguageTexts() {
   document.documentElement.lang = state.settings.language || "en";
   applyI18nAttributes(activeTranslations());
   applyLocalModeTerminologyTexts();
+  refreshCloudLoadErrorTranslations();
   document.title = translate("title");
   if (dom.subtitle) dom.subtitle.textContent = `${translate("subtitle")} ${state.appVersion.trim() || "dev"}`;
   applyRuntimeModeLabels();

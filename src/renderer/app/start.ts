@@ -8,10 +8,11 @@ import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { startVideoRecordingStatusPolling } from "../capture/recording.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
 import { setSessionPath } from "../capture/session-folder.ts";
+import { initialUiMode, setUiMode } from "../cloud/ui-mode.ts";
 import { connectElements, dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { showPreviewPlaceholder } from "../core/preview-placeholder.ts";
-import { state } from "../core/state.ts";
+import { activeUiMode, state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
@@ -43,6 +44,7 @@ async function bootstrap() {
     dom.autoAdvanceToggle.checked = Boolean(state.settings.autoAdvancePhotos);
     applyAcquisitionSettings();
     applyLanguageTexts();
+    await setUiMode(initialUiMode());
 
     showPreviewPlaceholder(translate("previewNoCamera"));
     populateCameraSelect();
@@ -50,11 +52,11 @@ async function bootstrap() {
     applyNoCameraDiagnostics(record.diagnostics);
     refreshSelectors();
     closePreviewPort();
-    requestPreviewPortIfNeeded();
+    if (activeUiMode === "capture") requestPreviewPortIfNeeded();
     resetPreviewMetrics();
     startVideoRecordingStatusPolling();
     void maybeOfferLocalFirstSetup();
-    if (!state.selectedCameraKey) return;
+    if (!state.selectedCameraKey || activeUiMode !== "capture") return;
     const opened = selectCurrentCamera();
     // The first frame would wait for the GPU's programs, which can be built while the camera opens.
     ensureWebGL();

@@ -117,7 +117,7 @@ const ELEMENTS = {
   loginButton: "button",
   logoutButton: "button",
   // Cloud screen
-  cloudWebview: "element",
+  cloudWebview: "iframe",
   cloudLoadError: "element",
   cloudLoadErrorMessage: "element",
   cloudLoadErrorHint: "element",

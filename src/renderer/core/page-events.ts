@@ -9,6 +9,8 @@ interface PageEvents {
   cameraOpened: [];
   /** A status event of the selected camera; stale events are already filtered out. */
   cameraStatusChanged: [event: CameraStatusEvent];
+  /** The settings dialog has stored different proxy settings. */
+  proxyChanged: [];
   /** The settings dialog has stored its values. */
   settingsSaved: [];
 }

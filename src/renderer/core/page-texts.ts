@@ -37,7 +37,7 @@ export function applyLocalModeTerminologyTexts() {
 export function applyRuntimeModeLabels() {
   const cloud = translate(state.localRuntime?.enabled ? "modeOrbelleLocal" : "modeCloud");
   dom.modeCloudTab.textContent = cloud;
-  document.querySelector(".cloud-panel")?.setAttribute("aria-label", cloud);
+  dom.cloudWebview.title = cloud;
   dom.discardCaptureButton.querySelector(".label")!.textContent = translate(
     isDirectUploadWorkflow() ? "finishCapillaroscopyButton" : "discardCapillaroscopy",
   );

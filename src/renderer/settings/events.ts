@@ -7,6 +7,7 @@ import { registerLocalDatabaseEvents } from "./local-database.ts";
 import { renderRecordingQualityOptions } from "./recording-quality.ts";
 import {
   forgetSettingsEdits,
+  openProxySettingsFromCloudError,
   saveSettingsFromUi,
   showSettingsDialog,
   updateProxySettingsFieldState,
@@ -14,6 +15,7 @@ import {
 
 export function registerSettingsEvents() {
   dom.openSettingsButton.addEventListener("click", showSettingsDialog);
+  dom.cloudLoadProxySettingsButton.addEventListener("click", openProxySettingsFromCloudError);
   dom.settingSaveButton.addEventListener("click", () => void saveSettingsFromUi());
   dom.settingCancelButton.addEventListener("click", () => dom.settingsDialog.close());
   dom.settingsDialog.addEventListener("close", forgetSettingsEdits);

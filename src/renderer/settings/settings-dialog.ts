@@ -100,6 +100,12 @@ export function showSettingsDialog() {
   openDialog(dom.settingsDialog);
 }
 
+export function openProxySettingsFromCloudError() {
+  showSettingsDialog();
+  dom.advancedSettings.open = true;
+  dom.settingProxyMode.focus();
+}
+
 /** Panoramic photos are never analysed: whoever switches them on must know that. */
 async function confirmPanoramicSector(): Promise<boolean> {
   showErrorDialog(translate("settingsDialogTitle"), translate("abcdWarning"));
@@ -173,6 +179,7 @@ async function saveSettingsFromDialog(): Promise<boolean> {
   const proxy = await saveProxy();
   if (!proxy) return false;
   proxyChangeSaved = proxy.changed;
+  if (proxy.changed) await emitPageEvent("proxyChanged");
 
   const patch: Partial<AppSettings> = {
     videoRecordingQualityPreset: selectedRecordingPreset(),

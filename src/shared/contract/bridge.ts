@@ -110,6 +110,9 @@ export const BRIDGE_MEMBERS = {
   getPendingUpdate: ask("ui:update-pending"),
   updateAction: ask("ui:update-action"),
   onUpdateAvailable: on("ui:update-available"),
+  loadCloudWebviewUrl: ask("cloud:view:load"),
+  stepCloudWebviewHistory: ask("cloud:view:history"),
+  onCloudViewEvent: on("cloud:view:event"),
 } as const;
 
 type Ask<C extends RequestChannel> =

@@ -60,6 +60,8 @@ export interface Requests {
   "cloud:view:navigation-complete": [cloud.CloudNavigationReport, { accepted: boolean }];
   "cloud:view:open-devtools": [{ webContentsId: number }, { opened: boolean; reason?: string }];
   "cloud:view:navigate": [{ webContentsId: number; path: string; direct?: boolean }, { ok: boolean }];
+  "cloud:view:load": [{ webContentsId: number; url: string }, { ok: boolean }];
+  "cloud:view:history": [{ webContentsId: number; direction: cloud.HistoryDirection }, { ok: boolean }];
   "system:open-external-url": [{ url: string }, app.ExternalOpenResult];
   "system:open-devtools": [undefined, undefined];
   "licenses:read": [{ path: string }, { text: string }];
@@ -130,6 +132,7 @@ export interface Events {
   "camera:quality-status": quality.QualityStatus;
   "settings:changed": settings.SettingsChangedEvent;
   "auth:session-changed": cloud.AuthSessionChangedEvent;
+  "cloud:view:event": cloud.CloudViewEvent;
   "ui:app-command": app.AppCommandEvent;
   "ui:open-upload-dialog": app.OpenUploadDialogRequest;
   "ui:create-capillaroscopy-with-camera": cloud.CreateCapillaroscopyWithCameraRequest;
@@ -138,6 +141,25 @@ export interface Events {
   "ui:update-available": app.PendingUpdate;
 }
 
+/** Payload of every event that the main process sends to the web application. */
+export interface GuestEvents {
+  "cloud:language-changed": { language: string };
+  /** The route that the web application should show. */
+  "cloud:navigate": string;
+}
+
+/** The only request channels that the web application may use. */
+export const CLOUD_WEBVIEW_CHANNELS = [
+  "settings:get",
+  "settings:update",
+  "auth:trigger-login",
+  "auth:logout",
+  "ui:create-capillaroscopy-with-camera",
+  "ui:load-capillaroscopy-with-camera",
+  "cloud:view:navigation-complete",
+] as const satisfies RequestChannel[];
+
+export type GuestRequestChannel = (typeof CLOUD_WEBVIEW_CHANNELS)[number];
 export type RequestChannel = keyof Requests;
 export type EventChannel = keyof Events;
 export type Payload<C extends RequestChannel> = Requests[C][0];

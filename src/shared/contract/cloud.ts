@@ -153,6 +153,22 @@ export interface ImageUploadResult {
   image: SubmissionImage | null;
 }
 
+export type HistoryDirection = "back" | "forward";
+
+export interface CloudLoadFailure {
+  /** Chromium's error number, or the exit code of the renderer process; 0 when unknown. */
+  errorCode: number;
+  errorDescription: string;
+  url: string;
+}
+
+/** The page cannot observe its cross-origin iframe, so the main process reports what happens in the web view. */
+export type CloudViewEvent =
+  | { type: "attached"; webContentsId: number }
+  | { type: "loading" }
+  | { type: "navigated"; url: string }
+  | { type: "failed"; failure: CloudLoadFailure };
+
 /** What the web application tells of the page that it shows. */
 export interface CloudNavigationReport {
   path: string;

@@ -55,6 +55,8 @@ export function placeholderHandlers(shell: Shell) {
     "proxy:diagnostics": refuse("A proxy of your own"),
 
     // Web view
+    "cloud:view:load": () => ({ ok: false }),
+    "cloud:view:history": () => ({ ok: false }),
     "cloud:view:register-webview": () => ({ registered: false }),
     "cloud:view:navigation-complete": () => ({ accepted: false }),
     "cloud:view:navigate": () => ({ ok: false }),

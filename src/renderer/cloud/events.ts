@@ -1,0 +1,52 @@
+import { dom } from "../core/dom.ts";
+import { onPageEvent } from "../core/page-events.ts";
+import { activeUiMode } from "../core/state.ts";
+import { hasBlockingDialogOpen } from "../core/utilities.ts";
+import { failedCloudUrl, hideCloudLoadError } from "./load-error.ts";
+import { setUiMode } from "./ui-mode.ts";
+import {
+  cloudNavigate,
+  focusCloudWebview,
+  handleCloudViewEvent,
+  loadCloudWebviewUrl,
+  openCloudWebviewDevTools,
+} from "./web-view.ts";
+
+function handleModeTabKeyDown(event: KeyboardEvent) {
+  if (event.altKey || (event.key !== "ArrowLeft" && event.key !== "ArrowRight")) return;
+  event.preventDefault();
+  const other = event.target === dom.modeCaptureTab ? dom.modeCloudTab : dom.modeCaptureTab;
+  other.focus();
+  other.click();
+}
+
+/** For keys pressed while the page has the focus. The main process handles those pressed inside the web view. */
+function handleCloudNavigationKeyDown(event: KeyboardEvent) {
+  if (activeUiMode !== "cloud" || hasBlockingDialogOpen()) return;
+  const { key, altKey, shiftKey, ctrlKey, metaKey } = event;
+  if (key === "F12" || (shiftKey && (ctrlKey || metaKey) && /^i$/i.test(key)))
+    void openCloudWebviewDevTools();
+  else if (altKey && key === "ArrowLeft") void cloudNavigate("back");
+  else if (altKey && key === "ArrowRight") void cloudNavigate("forward");
+  else return;
+  event.preventDefault();
+}
+
+function retryCloudWebviewAfterFailure() {
+  const url = failedCloudUrl() || undefined;
+  hideCloudLoadError();
+  void loadCloudWebviewUrl(url);
+  focusCloudWebview();
+}
+
+export function registerCloudEvents() {
+  dom.modeCaptureTab.addEventListener("click", () => void setUiMode("capture"));
+  dom.modeCloudTab.addEventListener("click", () => void setUiMode("cloud"));
+  dom.modeTabs.addEventListener("keydown", handleModeTabKeyDown);
+  dom.cloudLoadRetryButton.addEventListener("click", retryCloudWebviewAfterFailure);
+  addEventListener("keydown", handleCloudNavigationKeyDown, true);
+  OrbelleDesktopAPI.onCloudViewEvent(handleCloudViewEvent);
+  onPageEvent("proxyChanged", () => {
+    if (activeUiMode === "cloud") void loadCloudWebviewUrl();
+  });
+}

@@ -8,19 +8,24 @@ import { APP_ORIGIN } from "./schemes/app-scheme.ts";
 
 const applicationFolder = fileURLToPath(new URL("..", import.meta.url));
 
-await startApplication(
-  createShell({
-    name: manifest.productName,
-    version: manifest.version,
-    applicationFolder,
-    origin: APP_ORIGIN,
-    browserOrigin: "https://app.vistrel.localhost",
-    icon: resolveAppIconPath(applicationFolder),
-    font: ["400", "600"].flatMap((weight) =>
-      ["latin", "latin-ext"].map((letters) => ({
-        weight,
-        file: join(applicationFolder, `dist/page/fonts/ibm-plex-sans-${letters}-${weight}-normal.woff2`),
-      })),
-    ),
-  }),
-);
+const shell = createShell({
+  name: manifest.productName,
+  version: manifest.version,
+  applicationFolder,
+  origin: APP_ORIGIN,
+  browserOrigin: "https://app.vistrel.localhost",
+  icon: resolveAppIconPath(applicationFolder),
+  font: ["400", "600"].flatMap((weight) =>
+    ["latin", "latin-ext"].map((letters) => ({
+      weight,
+      file: join(applicationFolder, `dist/page/fonts/ibm-plex-sans-${letters}-${weight}-normal.woff2`),
+    })),
+  ),
+});
+
+const selfCheckAt = process.argv.indexOf("--windows-native-smoke-test");
+if (selfCheckAt >= 0) {
+  const { runSelfCheck } = await import("./self-check/self-check.ts");
+  shell.exit(await runSelfCheck(shell, process.argv.slice(selfCheckAt + 1)));
+}
+await startApplication(shell);

@@ -4,10 +4,12 @@ import { access } from "node:fs/promises";
 import { resolve } from "node:path";
 
 const SAFE_PROTOCOLS = ["http:", "https:", "mailto:", "tel:"];
+/** The only page of the Windows settings that may be opened. */
+const OPTIONAL_FEATURES_URL = "ms-settings:optionalfeatures";
 
 export async function openExternal(address: string): Promise<void> {
   const { protocol, href } = new URL(address);
-  if (!SAFE_PROTOCOLS.includes(protocol))
+  if (!SAFE_PROTOCOLS.includes(protocol) && href !== OPTIONAL_FEATURES_URL)
     throw new Error(`Addresses of the kind "${protocol}" are not opened`);
   await openWithSystem(href);
 }

@@ -23,7 +23,11 @@ import { checkForUpdatesOnStartup } from "../updates/updates.ts";
 import { BootInterrupted, stopIfShuttingDown } from "./boot-interruption.ts";
 import { startLocalMode } from "./local-mode.ts";
 import type { Shutdown } from "./shutdown.ts";
-import { showAppleSiliconTranslationWarning, showConflictingProcessWarning } from "./startup-checks.ts";
+import {
+  showAppleSiliconTranslationWarning,
+  showCnokhwaMediaFeaturePackWarning,
+  showConflictingProcessWarning,
+} from "./startup-checks.ts";
 import { restoreSignIn } from "./stored-sign-in.ts";
 import { closeSplash, createMainWindow, createSplashWindow, loadPage } from "./windows.ts";
 
@@ -105,7 +109,7 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     await setTimeout(BACKGROUND_DELAY_MS, undefined, { ref: false });
     if (window.closed) return;
     void registerExternalProtocolClient(shell);
-    startChecks(shell, window);
+    startChecks(shell, window, nativeStack.diagnostics.cameraBackend);
   });
   log.info("Boot: ready");
   const { quality, core } = sharedState.cameraService;
@@ -136,7 +140,10 @@ async function loadMainPage(shell: Shell, window: ShellWindow): Promise<void> {
 }
 
 /** They only inform, side by side, and none may disturb the program. */
-function startChecks(shell: Shell, window: ShellWindow): void {
+function startChecks(shell: Shell, window: ShellWindow, cameraBackend: string): void {
+  showCnokhwaMediaFeaturePackWarning(shell, window, cameraBackend).catch((error: unknown) =>
+    log.warn("Windows media feature check failed", describeError(error)),
+  );
   for (const check of [
     showConflictingProcessWarning,
     showAppleSiliconTranslationWarning,

@@ -1,10 +1,15 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import type { Shell, ShellWindow } from "@vistrel/shell";
-import { createLogger } from "../foundation/app-logger.ts";
+import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { openUpdateDownload } from "../updates/updates.ts";
+import {
+  cameraBackendNeedsWindowsMediaFeatures,
+  detectWindowsMediaFeatureProblem,
+  type WindowsMediaFeatureProbeOptions,
+} from "./windows-media-features.ts";
 
 const log = createLogger("main:startup-checks");
 const LISTING_TIMEOUT_MS = 5000;
@@ -70,7 +75,45 @@ export async function showConflictingProcessWarning(shell: Shell, window: ShellW
   });
 }
 
-/** Offers the Apple Silicon build to a Mac that translates the Intel one. */
+export async function showCnokhwaMediaFeaturePackWarning(
+  shell: Shell,
+  window: ShellWindow,
+  cameraBackend: string,
+  system: WindowsMediaFeatureProbeOptions = {},
+): Promise<void> {
+  if (!cameraBackendNeedsWindowsMediaFeatures(system.platform ?? process.platform, cameraBackend)) return;
+  const problem = await detectWindowsMediaFeatureProblem(system);
+  if (!problem || window.closed) return;
+  const { edition, ...facts } = problem;
+  log.error("Cnokhwa fallback requires Windows media capture components that are missing", {
+    cameraBackend,
+    ...facts,
+    ...edition,
+  });
+  const language = getLanguage(shell);
+  const answer = await shell.dialogs.message({
+    parent: window,
+    type: "error",
+    title: mainText(language, "mediaFeaturePackTitle"),
+    message: mainText(language, "mediaFeaturePackMessage"),
+    detail: mainText(language, "mediaFeaturePackDetail").replace(
+      "{components}",
+      problem.missingLibraries.join(", "),
+    ),
+    buttons: [
+      mainText(language, "mediaFeaturePackOpenSettings"),
+      mainText(language, "mediaFeaturePackContinue"),
+    ],
+    defaultButton: 0,
+    cancelButton: 1,
+  });
+  if (answer !== 0) return;
+  await shell.openExternal("ms-settings:optionalfeatures").catch((error: unknown) => {
+    log.warn("Could not open Windows Optional Features settings", describeError(error));
+  });
+}
+
+/** Offers the Apple Silicon build to a Mac that runs the Intel build through Rosetta. */
 export async function showAppleSiliconTranslationWarning(shell: Shell, window: ShellWindow): Promise<void> {
   if (process.platform !== "darwin" || !(await runsTranslated())) return;
   log.warn("Running the x64 build under Rosetta translation on an Apple Silicon Mac", {

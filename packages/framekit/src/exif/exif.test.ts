@@ -63,8 +63,12 @@ test("an update replaces its fields and keeps the picture's other metadata", () 
     segment(0xe1, Buffer.from(foreign.toString("latin1").replaceAll(" ", ""), "hex")),
     SCAN,
   ]);
-  const first = updateCaptureExif(jpeg, FIELDS);
-  const second = updateCaptureExif(first, { ...FIELDS, timestamp: undefined, userComment: "Finger: R5;" });
+  const first = injectCaptureExif(jpeg, FIELDS);
+  const second = updateCaptureExif(first, {
+    ...FIELDS,
+    timestamp: "2031-01-01T00:00:00Z",
+    userComment: "Finger: R5;",
+  });
   expect(readCaptureExif(second)).toMatchObject({
     userComment: "Finger: R5;",
     dateTimeOriginal: FIELDS.timestamp,
@@ -74,6 +78,44 @@ test("an update replaces its fields and keeps the picture's other metadata", () 
   expect(bytes).toContain("ffd8ffd9");
   expect(bytes.split("457869660000")).toHaveLength(2);
   expect(second.length).toBeLessThan(first.length);
+});
+
+test("updates move no existing data, since maker notes point into the block, and do not make it grow", () => {
+  // Big-endian. The maker note is the offset of four bytes that no directory describes.
+  const tiff = Buffer.from(
+    "4d4d002a00000008" +
+      "0001 8769 0004 00000001 0000001a 00000000".replaceAll(" ", "") +
+      "0001 927c 0007 00000006 0000002c 00000000".replaceAll(" ", "") +
+      "000000000032" +
+      "cafef00d",
+    "hex",
+  );
+  const exif = segment(0xe1, Buffer.concat([Buffer.from("Exif\0\0"), tiff]));
+  const first = Buffer.from(updateCaptureExif(Buffer.concat([JPEG.subarray(0, 2), exif, SCAN]), FIELDS));
+  const written = first.subarray(12);
+  expect(written.subarray(8, tiff.length)).toEqual(tiff.subarray(8));
+  expect(written.subarray(tiff.length).toString("hex")).toContain("927c0007000000060000002c");
+  expect(readCaptureExif(first)).toMatchObject({
+    userComment: FIELDS.userComment,
+    dateTimeOriginal: undefined,
+  });
+
+  const longer = updateCaptureExif(first, { ...FIELDS, userComment: "x".repeat(40_001) });
+  expect(Buffer.from(updateCaptureExif(longer, FIELDS))).toEqual(first);
+});
+
+test("a directory full of pointers to itself is read once", () => {
+  const pointers = ["6987", "05a0"].map((tag) => `${tag}04000100000008000000`.repeat(2500)).join("");
+  const exif = segment(0xe1, Buffer.from(`45786966000049492a00080000008813${pointers}00000000`, "hex"));
+  const photo = updateCaptureExif(Buffer.concat([JPEG.subarray(0, 2), exif, SCAN]), FIELDS);
+  expect(readCaptureExif(photo)?.model).toBe(FIELDS.model);
+});
+
+test("a new photo is saved even if the camera's EXIF leaves no room", () => {
+  const tiff = Buffer.concat([Buffer.from("45786966000049492a0008000000", "hex"), Buffer.alloc(65_400)]);
+  const jpeg = Buffer.concat([JPEG.subarray(0, 2), segment(0xe1, tiff), SCAN]);
+  expect(readCaptureExif(injectCaptureExif(jpeg, FIELDS))?.userComment).toBe(FIELDS.userComment);
+  expect(() => updateCaptureExif(jpeg, FIELDS)).toThrow(/has room for/);
 });
 
 test("a comment that no segment can hold is refused", () => {

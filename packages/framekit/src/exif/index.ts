@@ -1,21 +1,12 @@
 import { isJpeg, type JpegSegment, jpegSegments } from "../jpeg/segments.ts";
-import {
-  ASCII,
-  EXIF_DIRECTORY,
-  emptyDirectory,
-  parseTiff,
-  type TiffDirectory,
-  type TiffField,
-  UNDEFINED,
-  writeTiff,
-} from "./tiff.ts";
+import { ASCII, TiffBlock, type TiffField, type TiffFields, UNDEFINED } from "./tiff.ts";
 
 /** What a photo says about itself. */
 export interface CaptureExifFields {
   imageDescription: string;
   model: string;
   software: string;
-  /** ISO 8601; becomes the picture's date. */
+  /** ISO 8601. Sets the date tags of a new photo; an update ignores it. */
   timestamp?: string;
   userComment: string;
 }
@@ -50,29 +41,42 @@ const SIGNATURE = new TextEncoder().encode("Exif\0\0");
 /** A segment's length field counts itself and ends at 65535. */
 const MAX_BLOCK = 0xffff - 2 - SIGNATURE.length;
 
-/**
- * A new JPEG that carries the fields; from the start of the compressed picture on it is the old one, byte for
- * byte. EXIF that the picture already has is kept where the fields do not replace it.
- */
+/** The fields do not fit into the JPEG's EXIF segment. */
+export class ExifTooLargeError extends Error {
+  override readonly name = "ExifTooLargeError";
+
+  constructor(bytes: number) {
+    super(
+      `The photo's metadata takes ${bytes} bytes; a JPEG has room for ${MAX_BLOCK}. Nothing was written.`,
+    );
+  }
+}
+
+/** Returns a new photo with the fields and the date tags. The compressed picture and the camera's EXIF are kept. */
 export function injectCaptureExif(jpeg: Uint8Array, fields: CaptureExifFields): Uint8Array<ArrayBuffer> {
+  const block = writeFields(readTiff(jpeg), fields, fields.timestamp);
+  // If the camera's own EXIF leaves no room, it is dropped rather than the photo.
+  return replaceExif(
+    jpeg,
+    block.length > MAX_BLOCK ? writeFields(undefined, fields, fields.timestamp) : block,
+  );
+}
+
+/** Replaces the fields of a stored photo. Everything else, including the date tags, stays as it is. */
+export function updateCaptureExif(jpeg: Uint8Array, fields: CaptureExifFields): Uint8Array<ArrayBuffer> {
+  return replaceExif(jpeg, writeFields(readTiff(jpeg), fields));
+}
+
+function readTiff(jpeg: Uint8Array): TiffBlock | undefined {
+  const segment = [...jpegSegments(jpeg)].find(isExif);
+  return segment && TiffBlock.parse(segment.data.subarray(SIGNATURE.length));
+}
+
+function replaceExif(jpeg: Uint8Array, block: Uint8Array): Uint8Array<ArrayBuffer> {
   if (!isJpeg(jpeg)) throw new Error("Only a JPEG can carry EXIF metadata");
+  if (block.length > MAX_BLOCK) throw new ExifTooLargeError(block.length);
   const segments = [...jpegSegments(jpeg)];
   const old = segments.find(isExif);
-  // No resolution is written: the usual 72 dots an inch would be a false scale.
-  const tiff = (old && parseTiff(old.data.subarray(SIGNATURE.length))) ?? {
-    littleEndian: true,
-    image: emptyDirectory(),
-  };
-  describe(tiff.image, fields, tiff.littleEndian);
-
-  let block = writeTiff(tiff);
-  // A camera's own thumbnail can be made again from the picture, the description cannot.
-  if (block.length > MAX_BLOCK) block = writeTiff({ ...tiff, thumbnail: undefined });
-  if (block.length > MAX_BLOCK)
-    throw new Error(
-      `The photo's metadata takes ${block.length} bytes; a JPEG has room for ${MAX_BLOCK}. Nothing was written.`,
-    );
-
   // Readers expect the JFIF header, where there is one, before everything else.
   const firstOther = segments.find(({ marker }) => marker !== APP0);
   const start = old?.start ?? firstOther?.start ?? segments.at(-1)?.end ?? 2;
@@ -89,26 +93,20 @@ export function injectCaptureExif(jpeg: Uint8Array, fields: CaptureExifFields): 
   );
 }
 
-/** Replaces the fields of a photo that has them already; the same rules hold. */
-export const updateCaptureExif = injectCaptureExif;
-
 /** The photo's EXIF, or nothing when it has none. */
 export function readCaptureExif(jpeg: Uint8Array): CaptureExif | undefined {
-  const segment = [...jpegSegments(jpeg)].find(isExif);
-  const tiff = segment && parseTiff(segment.data.subarray(SIGNATURE.length));
+  const tiff = readTiff(jpeg);
   if (!tiff) return undefined;
-  const image = tiff.image.fields;
-  const exif = tiff.image.children.get(EXIF_DIRECTORY)?.fields ?? new Map<number, TiffField>();
   return {
-    userComment: commentOf(exif.get(USER_COMMENT)),
-    imageDescription: textOf(image.get(IMAGE_DESCRIPTION)),
-    xpTitle: bytesOf(image.get(XP_TITLE)),
-    xpSubject: bytesOf(image.get(XP_SUBJECT)),
-    model: textOf(image.get(MODEL)),
+    userComment: commentOf(tiff.exifField(USER_COMMENT)),
+    imageDescription: textOf(tiff.imageField(IMAGE_DESCRIPTION)),
+    xpTitle: bytesOf(tiff.imageField(XP_TITLE)),
+    xpSubject: bytesOf(tiff.imageField(XP_SUBJECT)),
+    model: textOf(tiff.imageField(MODEL)),
     dateTimeOriginal: dateOf(
-      textOf(exif.get(DATE_TIME_ORIGINAL)),
-      textOf(exif.get(SUBSECONDS_ORIGINAL)),
-      textOf(exif.get(OFFSET_TIME_ORIGINAL)),
+      textOf(tiff.exifField(DATE_TIME_ORIGINAL)),
+      textOf(tiff.exifField(SUBSECONDS_ORIGINAL)),
+      textOf(tiff.exifField(OFFSET_TIME_ORIGINAL)),
     ),
   };
 }
@@ -123,19 +121,28 @@ function isExif({ marker, data }: JpegSegment): boolean {
   return marker === APP1 && SIGNATURE.every((byte, i) => data[i] === byte);
 }
 
-function describe(image: TiffDirectory, fields: CaptureExifFields, littleEndian: boolean): void {
-  const exif = image.children.get(EXIF_DIRECTORY) ?? emptyDirectory();
-  image.children.set(EXIF_DIRECTORY, exif);
-  image.fields
-    .set(IMAGE_DESCRIPTION, text(fields.imageDescription))
-    .set(MODEL, text(fields.model))
-    .set(SOFTWARE, text(fields.software));
-  exif.fields
-    .set(EXIF_VERSION, { type: UNDEFINED, count: 4, value: Buffer.from("0232") })
-    .set(USER_COMMENT, comment(fields.userComment, littleEndian));
+/** No resolution is written: the usual 72 dpi would be a false scale. */
+function writeFields(
+  existing: TiffBlock | undefined,
+  fields: CaptureExifFields,
+  timestamp?: string,
+): Uint8Array {
+  let tiff = existing ?? TiffBlock.empty();
+  const date = new Date(timestamp ?? Number.NaN);
+  // The dates get an edit of their own, so that they lie before the data that later updates supersede.
+  if (!Number.isNaN(date.getTime())) tiff = TiffBlock.parse(tiff.withFields(...dateFields(date)))!;
+  const image = new Map([
+    [IMAGE_DESCRIPTION, text(fields.imageDescription)],
+    [MODEL, text(fields.model)],
+    [SOFTWARE, text(fields.software)],
+  ]);
+  const exif = new Map([[USER_COMMENT, comment(fields.userComment, tiff.littleEndian)]]);
+  if (!tiff.exifField(EXIF_VERSION))
+    exif.set(EXIF_VERSION, { type: UNDEFINED, count: 4, value: Buffer.from("0232") });
+  return tiff.withFields(image, exif);
+}
 
-  const date = new Date(fields.timestamp ?? Number.NaN);
-  if (Number.isNaN(date.getTime())) return;
+function dateFields(date: Date): [image: TiffFields, exif: TiffFields] {
   // EXIF dates are local, so that every program shows the hour on the clinic's clock; the offset makes them exact.
   const offset = -date.getTimezoneOffset();
   const local = new Date(date.getTime() + offset * 60_000).toISOString();
@@ -143,12 +150,15 @@ function describe(image: TiffDirectory, fields: CaptureExifFields, littleEndian:
   const hours = String(Math.floor(Math.abs(offset) / 60)).padStart(2, "0");
   const minutes = String(Math.abs(offset) % 60).padStart(2, "0");
   const zone = text(`${offset < 0 ? "-" : "+"}${hours}:${minutes}`);
-  image.fields.set(DATE_TIME, day);
-  exif.fields
-    .set(DATE_TIME_ORIGINAL, day)
-    .set(SUBSECONDS_ORIGINAL, text(local.slice(20, 23)))
-    .set(OFFSET_TIME, zone)
-    .set(OFFSET_TIME_ORIGINAL, zone);
+  return [
+    new Map([[DATE_TIME, day]]),
+    new Map([
+      [DATE_TIME_ORIGINAL, day],
+      [SUBSECONDS_ORIGINAL, text(local.slice(20, 23))],
+      [OFFSET_TIME, zone],
+      [OFFSET_TIME_ORIGINAL, zone],
+    ]),
+  ];
 }
 
 function text(value: string): TiffField {

@@ -1,142 +1,172 @@
-/** A value as it stands in the file, in the file's byte order. */
+// Reads and edits the TIFF block of an EXIF segment: the image directory (IFD0) and the EXIF directory.
+//
+// Maker notes and other private fields contain offsets into the block, so existing data is never moved. An edit
+// appends both directories and the new values, and points the header at them.
+
+/** A value in the block's byte order. */
 export interface TiffField {
   type: number;
   count: number;
   value: Uint8Array;
 }
 
-export interface TiffDirectory {
-  fields: Map<number, TiffField>;
-  /** Directories that a field of this one points to, by that field's tag. */
-  children: Map<number, TiffDirectory>;
+export type TiffFields = Map<number, TiffField>;
+
+interface Range {
+  start: number;
+  end: number;
 }
 
-/** The block inside an EXIF segment. What this program does not know is kept as it is. */
-export interface TiffBlock {
-  littleEndian: boolean;
-  image: TiffDirectory;
-  thumbnail?: TiffDirectory & { jpeg: Uint8Array };
+interface Entry {
+  /** The twelve bytes in the directory. */
+  bytes: Uint8Array;
+  /** Missing if the value lies outside the block. */
+  field?: TiffField;
+  /** The location of a value that is too long for the entry itself. */
+  data?: Range;
 }
 
-export const EXIF_DIRECTORY = 0x8769;
-const GPS_DIRECTORY = 0x8825;
-const INTEROPERABILITY_DIRECTORY = 0xa005;
-const THUMBNAIL_OFFSET = 0x0201;
-const THUMBNAIL_LENGTH = 0x0202;
+interface Directory extends Range {
+  entries: Map<number, Entry>;
+  /** Offset of the following directory. That of IFD0 describes the thumbnail. */
+  next: number;
+}
 
 export const ASCII = 2;
 const LONG = 4;
 export const UNDEFINED = 7;
 const BYTES_OF_TYPE = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4];
 
-export const emptyDirectory = (): TiffDirectory => ({ fields: new Map(), children: new Map() });
+const EXIF_POINTER = 0x8769;
+const HEADER_BYTES = 8;
+const ENTRY_BYTES = 12;
 
-/** Reads whatever is sound; a field that points outside the block is left out. */
-export function parseTiff(block: Uint8Array): TiffBlock | undefined {
-  const view = new DataView(block.buffer, block.byteOffset, block.byteLength);
-  if (block.length < 8) return undefined;
-  const order = view.getUint16(0);
-  const littleEndian = order === 0x4949;
-  if ((!littleEndian && order !== 0x4d4d) || view.getUint16(2, littleEndian) !== 42) return undefined;
+/** Offsets in a TIFF block are even. */
+const even = (length: number) => length + (length & 1);
+const directoryBytes = (entries: number) => 2 + entries * ENTRY_BYTES + 4;
+const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
-  const imageAt = view.getUint32(4, littleEndian);
-  const image = directory(imageAt, [EXIF_DIRECTORY, GPS_DIRECTORY]);
-  const nextAt = imageAt + 2 + countAt(imageAt) * 12;
-  const thumbnail = directory(nextAt + 4 <= block.length ? view.getUint32(nextAt, littleEndian) : 0, []);
-  const jpegAt = number(thumbnail, THUMBNAIL_OFFSET);
-  const jpeg = block.subarray(jpegAt, jpegAt + number(thumbnail, THUMBNAIL_LENGTH));
-  return { littleEndian, image, ...(jpegAt && jpeg.length && { thumbnail: { ...thumbnail, jpeg } }) };
+export class TiffBlock {
+  readonly littleEndian: boolean;
+  readonly #bytes: Uint8Array;
+  readonly #image: Directory;
+  readonly #exif: Directory;
 
-  function countAt(offset: number): number {
-    return offset >= 8 && offset + 2 <= block.length ? view.getUint16(offset, littleEndian) : 0;
+  static empty(): TiffBlock {
+    return new TiffBlock(Uint8Array.of(0x49, 0x49, 42, 0, 0, 0, 0, 0));
   }
 
-  function directory(offset: number, childTags: number[]): TiffDirectory {
-    const found = emptyDirectory();
-    for (let i = 0, at = offset + 2; i < countAt(offset) && at + 12 <= block.length; i++, at += 12) {
-      const tag = view.getUint16(at, littleEndian);
-      const type = view.getUint16(at + 2, littleEndian);
-      const count = view.getUint32(at + 4, littleEndian);
-      const length = (BYTES_OF_TYPE[type] ?? 0) * count;
-      const valueAt = length > 4 ? view.getUint32(at + 8, littleEndian) : at + 8;
-      if (length === 0 || valueAt + length > block.length) continue;
-      if (childTags.includes(tag))
-        found.children.set(
-          tag,
-          directory(
-            view.getUint32(valueAt, littleEndian),
-            tag === EXIF_DIRECTORY ? [INTEROPERABILITY_DIRECTORY] : [],
-          ),
-        );
-      else found.fields.set(tag, { type, count, value: block.subarray(valueAt, valueAt + length) });
-    }
-    return found;
+  /** Undefined without a TIFF header. Damaged directories are read as far as they go. */
+  static parse(bytes: Uint8Array): TiffBlock | undefined {
+    const isTiff =
+      bytes.length >= HEADER_BYTES && [0x49492a00, 0x4d4d002a].includes(viewOf(bytes).getUint32(0));
+    return isTiff ? new TiffBlock(bytes) : undefined;
   }
 
-  function number({ fields }: TiffDirectory, tag: number): number {
-    const field = fields.get(tag);
-    if (field?.type !== LONG) return 0;
-    return new DataView(field.value.buffer, field.value.byteOffset).getUint32(0, littleEndian);
+  private constructor(bytes: Uint8Array) {
+    this.#bytes = bytes;
+    this.littleEndian = bytes[0] === 0x49;
+    this.#image = this.#readDirectory(viewOf(bytes).getUint32(4, this.littleEndian));
+    // Only this one pointer is followed, which bounds the work for a crafted file.
+    const pointer = this.#image.entries.get(EXIF_POINTER);
+    this.#exif = this.#readDirectory(pointer ? viewOf(pointer.bytes).getUint32(8, this.littleEndian) : 0);
   }
-}
 
-export function writeTiff({ littleEndian, image, thumbnail }: TiffBlock): Uint8Array {
-  const block = new Uint8Array(
-    8 + room(image) + (thumbnail ? room(thumbnail) + thumbnail.jpeg.length + 1 : 0),
-  );
-  const view = new DataView(block.buffer);
-  let end = 8;
+  imageField(tag: number): TiffField | undefined {
+    return this.#image.entries.get(tag)?.field;
+  }
 
-  const reserve = (length: number): number => {
-    const at = end;
-    // Every value starts on an even offset.
-    end += length + (length & 1);
-    return at;
-  };
-  const append = (value: Uint8Array): number => {
-    const at = reserve(value.length);
-    block.set(value, at);
-    return at;
-  };
-  const pointer = (offset: number): TiffField => {
-    const value = new Uint8Array(4);
-    new DataView(value.buffer).setUint32(0, offset, littleEndian);
-    return { type: LONG, count: 1, value };
-  };
-  const write = ({ fields, children }: TiffDirectory, next: number): number => {
-    const pointers = [...children].map(([tag, child]) => [tag, pointer(write(child, 0))] as const);
-    const entries = [...fields, ...pointers].sort(([a], [b]) => a - b);
-    const start = reserve(entries.length * 12 + 6);
-    view.setUint16(start, entries.length, littleEndian);
-    let at = start + 2;
-    for (const [tag, { type, count, value }] of entries) {
+  exifField(tag: number): TiffField | undefined {
+    return this.#exif.entries.get(tag)?.field;
+  }
+
+  /** Returns a copy of the block in which the given fields are added or replaced. */
+  withFields(imageFields: TiffFields, exifFields: TiffFields): Uint8Array {
+    const { littleEndian } = this;
+    const pointer = new Uint8Array(4);
+    const edits = [
+      {
+        old: this.#image,
+        fields: new Map(imageFields).set(EXIF_POINTER, { type: LONG, count: 1, value: pointer }),
+      },
+      { old: this.#exif, fields: exifFields },
+    ].map((edit) => ({ ...edit, tags: [...new Set([...edit.old.entries.keys(), ...edit.fields.keys()])] }));
+
+    const kept = this.#keptLength(edits);
+    const start = even(kept);
+    const exifAt = start + directoryBytes(edits[0]!.tags.length);
+    viewOf(pointer).setUint32(0, exifAt, littleEndian);
+    let valueAt = exifAt + directoryBytes(edits[1]!.tags.length);
+    const longValues = [...imageFields.values(), ...exifFields.values()].filter(
+      ({ value }) => value.length > 4,
+    );
+    const block = new Uint8Array(longValues.reduce((end, { value }) => end + even(value.length), valueAt));
+    const view = viewOf(block);
+    block.set(this.#bytes.subarray(0, kept));
+    view.setUint32(4, start, littleEndian);
+
+    let at = start;
+    const writeEntry = (tag: number, { type, count, value }: TiffField) => {
       view.setUint16(at, tag, littleEndian);
       view.setUint16(at + 2, type, littleEndian);
       view.setUint32(at + 4, count, littleEndian);
-      if (value.length > 4) view.setUint32(at + 8, append(value), littleEndian);
-      else block.set(value, at + 8);
-      at += 12;
+      if (value.length <= 4) return block.set(value, at + 8);
+      view.setUint32(at + 8, valueAt, littleEndian);
+      block.set(value, valueAt);
+      valueAt += even(value.length);
+    };
+    for (const { old, fields, tags } of edits) {
+      view.setUint16(at, tags.length, littleEndian);
+      at += 2;
+      for (const tag of tags.sort((a, b) => a - b)) {
+        const field = fields.get(tag);
+        if (field) writeEntry(tag, field);
+        else block.set(old.entries.get(tag)!.bytes, at);
+        at += ENTRY_BYTES;
+      }
+      view.setUint32(at, old.next, littleEndian);
+      at += 4;
     }
-    view.setUint32(at, next, littleEndian);
-    return start;
-  };
-
-  let next = 0;
-  if (thumbnail) {
-    const fields = new Map(thumbnail.fields).set(THUMBNAIL_OFFSET, pointer(append(thumbnail.jpeg)));
-    next = write({ ...thumbnail, fields }, 0);
+    return block;
   }
-  const first = write(image, next);
-  view.setUint16(0, littleEndian ? 0x4949 : 0x4d4d);
-  view.setUint16(2, 42, littleEndian);
-  view.setUint32(4, first, littleEndian);
-  return block.subarray(0, end);
-}
 
-/** The most bytes that a directory and all it holds can take. */
-function room({ fields, children }: TiffDirectory): number {
-  let bytes = 6 + (fields.size + children.size) * 12;
-  for (const { value } of fields.values()) bytes += value.length + 1;
-  for (const child of children.values()) bytes += room(child);
-  return bytes;
+  /** The block's length without the superseded data at its end, so that repeated edits do not make it grow. */
+  #keptLength(edits: { old: Directory; fields: TiffFields }[]): number {
+    const superseded: Range[] = edits.map(({ old }) => old);
+    let inUse = HEADER_BYTES;
+    for (const { old, fields } of edits) {
+      for (const [tag, { data }] of old.entries) {
+        if (data && fields.has(tag)) superseded.push(data);
+        else if (data) inUse = Math.max(inUse, data.end);
+      }
+    }
+    let length = this.#bytes.length;
+    for (const { start, end } of superseded.sort((a, b) => b.start - a.start)) {
+      if (start >= inUse && start < length && even(end) >= length) length = start;
+    }
+    return length;
+  }
+
+  #readDirectory(start: number): Directory {
+    const block = this.#bytes;
+    const view = viewOf(block);
+    const entries = new Map<number, Entry>();
+    if (start < HEADER_BYTES || start + 2 > block.length) return { start: 0, end: 0, entries, next: 0 };
+    const nextAt = start + 2 + view.getUint16(start, this.littleEndian) * ENTRY_BYTES;
+    for (let at = start + 2; at + ENTRY_BYTES <= Math.min(nextAt, block.length); at += ENTRY_BYTES) {
+      const type = view.getUint16(at + 2, this.littleEndian);
+      const count = view.getUint32(at + 4, this.littleEndian);
+      const length = (BYTES_OF_TYPE[type] ?? 0) * count;
+      const valueAt = length > 4 ? view.getUint32(at + 8, this.littleEndian) : at + 8;
+      const entry: Entry = { bytes: block.subarray(at, at + ENTRY_BYTES) };
+      if (length > 0 && valueAt + length <= block.length) {
+        entry.field = { type, count, value: block.subarray(valueAt, valueAt + length) };
+        if (length > 4) entry.data = { start: valueAt, end: valueAt + length };
+      }
+      entries.set(view.getUint16(at, this.littleEndian), entry);
+    }
+    // A directory that runs past the end of the block has no reliable extent.
+    if (nextAt + 4 > block.length) return { start: 0, end: 0, entries, next: 0 };
+    return { start, end: nextAt + 4, entries, next: view.getUint32(nextAt, this.littleEndian) };
+  }
 }

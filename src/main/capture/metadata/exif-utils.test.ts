@@ -171,6 +171,19 @@ test("JSON in a comment is read up to 4096 characters, and only records and list
   ]);
 });
 
+test.each([
+  [
+    '{"timestampMs":5,"qualityLevel":"BAD","displayQualityLabel":{"toString":1},"issues":"x"}',
+    { displayQualityLabel: null, issues: [] },
+  ],
+  ['{"timestampMs":5,"qualityLevel":{"toString":1}}', undefined],
+  ['{"timestampMs":{"toString":1,"valueOf":1},"qualityLevel":"BAD"}', undefined],
+  ["[1]", undefined],
+])("the malformed quality result %s is cleaned or dropped", (json, expected) => {
+  const { triggerQualityAssessment } = readExifCaptureMetadata(photoWithComment(`TriggerQuality: ${json};`));
+  expect(triggerQualityAssessment).toEqual(expected && expect.objectContaining(expected));
+});
+
 test("finger and sector come from the description when the comment has none", () => {
   const photo = photoWithComment("Magnification: 200;", "L2_A_more");
   expect(readExifCaptureMetadata(photo)).toMatchObject({ finger: "L2", fingerSector: "A" });

@@ -5,8 +5,13 @@ import {
   readCaptureExif,
   updateCaptureExif,
 } from "@quillon/framekit/exif";
-import type { CaptureMeasurement, CaptureMetadata } from "../../../shared/contract/index.ts";
+import type {
+  CaptureMeasurement,
+  CaptureMetadata,
+  TriggerQualityAssessment,
+} from "../../../shared/contract/index.ts";
 import { normalizeMeasurements } from "../../../shared/measurement-list.ts";
+import { normalizedTriggerQualityAssessment } from "./trigger-quality.ts";
 
 export { jpegContainsCaptureUuid } from "@quillon/framekit/exif";
 
@@ -120,7 +125,7 @@ export function readExifCaptureMetadata(jpeg: Uint8Array): ExifCaptureMetadata {
     measurements: parseMeasurements(text("Measurements")),
     bestMoment: parseBoundedJson(text("BestMoment")),
     perceptualHash: hash && PERCEPTUAL_HASH.test(hash) ? hash.toLowerCase() : undefined,
-    triggerQualityAssessment: parseBoundedJson(text("TriggerQuality")),
+    triggerQualityAssessment: parseTriggerQuality(text("TriggerQuality")),
   };
   // A caller lays this over what it knows already, and nothing found must not hide that.
   return Object.fromEntries(Object.entries(found).filter(([, value]) => value !== undefined));
@@ -225,6 +230,13 @@ function cleanMeasurements(value: unknown): CaptureMeasurement[] {
 function parseMeasurements(value: string | undefined): CaptureMeasurement[] | undefined {
   const measurements = cleanMeasurements(parseJson(value));
   return measurements.length > 0 ? measurements : undefined;
+}
+
+function parseTriggerQuality(value: string | undefined): TriggerQualityAssessment | undefined {
+  const stored = parseBoundedJson<{ timestampMs?: unknown }>(value);
+  if (!isNumber(stored?.timestampMs)) return undefined;
+  // Compared with its own time: the age was checked when the photo was taken.
+  return normalizedTriggerQualityAssessment(stored, stored.timestampMs) ?? undefined;
 }
 
 /** A record or list; `T` is only what the program itself writes there. */

@@ -1,3 +1,4 @@
+import { ExifTooLargeError } from "@quillon/framekit/exif";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { fillText, type MainTextKey, mainText, resolveLanguage } from "../../foundation/texts/index.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
@@ -33,7 +34,9 @@ export class SaveFailureNotices {
     const kind = classifyCaptureSaveError(error);
     log.error("Capture measurements could not be saved", { kind, path, error: describeError(error) });
     const text = this.#texts();
-    const message = text("measurementSaveErrorMessage");
+    const message = text(
+      error instanceof ExifTooLargeError ? "measurementSaveTooLargeMessage" : "measurementSaveErrorMessage",
+    );
     await this.#show("measurement", {
       title: text("measurementSaveErrorTitle"),
       message,

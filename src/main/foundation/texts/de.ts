@@ -121,6 +121,8 @@ export const de: MainTexts = {
   measurementSaveErrorTitle: "Messungen konnten nicht gespeichert werden",
   measurementSaveErrorMessage:
     "Die geänderten Messungen konnten nicht in das Foto geschrieben werden. Prüfen Sie, ob die Datei und ihr Ordner verfügbar und beschreibbar sind, und versuchen Sie es erneut.",
+  measurementSaveTooLargeMessage:
+    "Im Foto ist kein Platz für so viele Messungen. Löschen Sie einige davon und versuchen Sie es erneut.",
   measurementSaveErrorDetail: "Das Originalfoto bleibt unverändert.\n\nFoto: {path}",
   splashStarting: "Startet",
   updateTitle: "Update verfügbar",

@@ -118,6 +118,8 @@ export const en = {
   measurementSaveErrorTitle: "Measurements Could Not Be Saved",
   measurementSaveErrorMessage:
     "The measurement changes could not be written to the photo. Check that the file and its folder are available and writable, then try again.",
+  measurementSaveTooLargeMessage:
+    "The photo has no room for this many measurements. Delete some of them, then try again.",
   measurementSaveErrorDetail: "The original photo remains unchanged.\n\nPhoto: {path}",
   splashStarting: "Starting",
   updateTitle: "Update Available",

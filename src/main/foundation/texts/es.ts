@@ -119,6 +119,8 @@ export const es: MainTexts = {
   measurementSaveErrorTitle: "No se pudieron guardar las mediciones",
   measurementSaveErrorMessage:
     "Los cambios en las mediciones no se pudieron escribir en la foto. Compruebe que el archivo y su carpeta estén disponibles y permitan escribir, y vuelva a intentarlo.",
+  measurementSaveTooLargeMessage:
+    "La foto no tiene espacio para tantas mediciones. Elimine algunas y vuelva a intentarlo.",
   measurementSaveErrorDetail: "La foto original no ha cambiado.\n\nFoto: {path}",
   splashStarting: "Iniciando",
   updateTitle: "Actualización disponible",

@@ -120,6 +120,8 @@ export const it: MainTexts = {
   measurementSaveErrorTitle: "Impossibile salvare le misurazioni",
   measurementSaveErrorMessage:
     "Non è stato possibile scrivere nella foto le modifiche alle misurazioni. Controllare che il file e la sua cartella siano disponibili e scrivibili, quindi riprovare.",
+  measurementSaveTooLargeMessage:
+    "Nella foto non c'è spazio per così tante misurazioni. Eliminarne alcune, quindi riprovare.",
   measurementSaveErrorDetail: "La foto originale resta invariata.\n\nFoto: {path}",
   splashStarting: "Avvio",
   updateTitle: "Aggiornamento disponibile",

@@ -117,6 +117,8 @@ export const sk: MainTexts = {
   measurementSaveErrorTitle: "Merania sa nepodarilo uložiť",
   measurementSaveErrorMessage:
     "Zmeny meraní sa nepodarilo zapísať do fotografie. Skontrolujte, či sú súbor a jeho priečinok dostupné a dá sa do nich zapisovať, a skúste to znova.",
+  measurementSaveTooLargeMessage:
+    "Vo fotografii nie je miesto na toľko meraní. Niektoré odstráňte a skúste to znova.",
   measurementSaveErrorDetail: "Pôvodná fotografia zostala nezmenená.\n\nFotografia: {path}",
   splashStarting: "Spúšťa sa",
   updateTitle: "Dostupná aktualizácia",

@@ -1,14 +1,14 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { VideoRecordingStartOptions, VideoRecordingStatus } from "../../src/shared/contract/index.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
-import { closeBrowser } from "./open-page.ts";
+import { type Answers, closeBrowser } from "./open-page.ts";
 
 afterAll(closeBrowser);
 
 const idle = { available: true, recording: false, outputPath: null, error: null, durationMs: 0 };
 
 /** A recorder that records until it is stopped, and a page whose button is read. */
-async function openRecorder(settings = {}, stopped = {}) {
+async function openRecorder(settings = {}, stopped = {}, answers: Answers = {}) {
   let status: Partial<VideoRecordingStatus> = idle;
   const opened = await openMicroscopePage({
     settings,
@@ -24,6 +24,9 @@ async function openRecorder(settings = {}, stopped = {}) {
         status = { ...idle, outputPath: "/session/take.mp4" };
         return { ...status, ...stopped };
       },
+      showConfirmDialog: true,
+      startNewSession: { sessionPath: "", captures: [] },
+      ...answers,
     },
   });
   await opened.page.clock.runFor(1000);
@@ -39,6 +42,35 @@ async function openRecorder(settings = {}, stopped = {}) {
 }
 
 describe("the record button", () => {
+  it("does not start a recording in the next session after a countdown in the previous one", async () => {
+    const { page, button, label, asked } = await openRecorder({ videoRecordingDelaySeconds: 3 });
+    await page.locator("#captureButton").click();
+    await page.clock.runFor(6000);
+    await button.click();
+    await expect.poll(label).toBe("Cancel start (3)");
+    await page.locator("#closeSessionButton").click();
+    await expect.poll(label).toBe("Record Video");
+    await page.clock.runFor(5000);
+    await expect.poll(() => asked("startNewSession")).toHaveLength(1);
+    expect(asked("startVideoRecording")).toEqual([]);
+  });
+
+  it("reports no failure when only the session query after the start fails", async () => {
+    const { button, label, read, settled } = await openRecorder(
+      {},
+      {},
+      {
+        getSessionInfo: () => {
+          throw new Error("Session query failed");
+        },
+      },
+    );
+    await button.click();
+    await expect.poll(label).toBe("Stop Recording (00:00)");
+    await settled();
+    expect((await read()).status).not.toContain("Session query failed");
+  });
+
   it("shows the running time, stays usable without a camera, and lists the take once it is stopped", async () => {
     const { page, emit, button, label, change, cards, asked, settled } = await openRecorder();
     await button.click();

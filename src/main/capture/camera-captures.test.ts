@@ -79,7 +79,7 @@ test("a take plays, carries its context, and is finished before its camera goes"
     await new Promise((resolve) => setTimeout(resolve, 50));
   expect(readdirSync(photo.sessionPath).sort()).toEqual([
     photo.fileName,
-    basename(outputPath!).replace(".mp4", ".recording.mp4"),
+    basename(outputPath!).replace(".mp4", ".R3_B.recording.mp4"),
   ]);
   service.stopCamera();
 

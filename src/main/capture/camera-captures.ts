@@ -22,7 +22,10 @@ export class CameraCaptures {
     const clock = systemClock;
     const notices = new SaveFailureNotices(camera);
     this.frames = new CaptureFrames(camera);
-    this.sessions = new CaptureSessions(camera, (path) => this.video.isRecordingInto(path));
+    this.sessions = new CaptureSessions(camera, {
+      isRecordingInto: (path) => this.video.isRecordingInto(path),
+      end: () => this.video.stopVideoRecordingForSessionChange(),
+    });
     this.video = new VideoRecording(camera, this.sessions, clock);
     this.measurements = new CaptureMeasurements(camera, this.sessions, notices);
     const burst = new CandidateBurst(camera, this.frames, clock);

@@ -46,11 +46,6 @@ function countAt(finger: FingerType, sector?: FingerSector): number {
 export const captureCountForFinger = (finger: FingerType) => countAt(finger);
 export const captureCountForSector = (finger: FingerType, sector: FingerSector) => countAt(finger, sector);
 
-export function getCapturesForSelection(): PageCapture[] {
-  const { selectedFinger, selectedSector } = state;
-  return filteredCaptures().filter((capture) => isCaptureAt(capture, selectedFinger, selectedSector));
-}
-
 export function remoteImagesForSelection(): SubmissionImage[] {
   const { selectedFinger, selectedSector } = state;
   return filteredRemoteImages().filter((image) => isRemoteImageAt(image, selectedFinger, selectedSector));

@@ -1,8 +1,9 @@
 import { dom } from "../core/dom.ts";
 import type { MediaFilter } from "../core/state.ts";
-import { getCapturesForSelection, remoteImagesForSelection } from "./captured-media.ts";
+import { remoteImagesForSelection } from "./captured-media.ts";
 import { removeSelectedCapture } from "./removal.ts";
 import { captureReviewKey, currentReviewImageKey, remoteReviewKey } from "./review-order.ts";
+import { getCapturesForSelection } from "./sectors.ts";
 import { setCaptureMediaFilter } from "./selectors.ts";
 import { backToLiveViewer, showCaptureInViewer, showRemoteImageInViewer } from "./viewing.ts";
 

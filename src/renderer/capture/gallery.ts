@@ -22,11 +22,11 @@ import {
   captureIsVideo,
   filteredCaptures,
   filteredRemoteImages,
-  getCapturesForSelection,
   remoteImageSource,
   remoteImagesForSelection,
 } from "./captured-media.ts";
 import { captureReviewKey, currentReviewImageKey, remoteReviewKey } from "./review-order.ts";
+import { getCapturesForSelection } from "./sectors.ts";
 import { refreshSessionFolderActions } from "./session-folder.ts";
 
 type FilterTexts = Record<"title" | "total" | "emptyPosition" | "emptyList", TextKey>;

@@ -15,8 +15,8 @@ import {
 } from "./options-menus.ts";
 import { presentCompletedCapture } from "./presentation.ts";
 import { refreshSelectors } from "./selectors.ts";
-import { reloadSession } from "./session.ts";
 import { isSessionLoading, setSessionPath } from "./session-folder.ts";
+import { reloadSession } from "./session-reload.ts";
 import { showCaptureInViewer } from "./viewing.ts";
 
 const REVIEW_SECONDS: readonly number[] = [1, 2, 3, 5];

@@ -4,6 +4,7 @@ import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
+import { sleep } from "../core/utilities.ts";
 import { updateVideoRecordingButtonState } from "./capture-controls.ts";
 import { videoRecordingStart } from "./countdown.ts";
 import {
@@ -12,8 +13,8 @@ import {
   closeAcquisitionOptionsMenus,
   saveAcquisitionSettings,
 } from "./options-menus.ts";
-import { reloadSession } from "./session.ts";
 import { isSessionLoading, setSessionPath } from "./session-folder.ts";
+import { reloadSession } from "./session-reload.ts";
 
 const STATUS_INTERVAL_MS = 1000;
 
@@ -76,7 +77,9 @@ async function startRecording(maxDurationSeconds: number | null, delaySeconds: n
   applyVideoRecordingStatus(status);
   if (!status.recording) return;
   // The first take of a session creates its folder.
-  const session = await OrbelleDesktopAPI.getSessionInfo().then(unwrapResult, () => null);
+  const session = await OrbelleDesktopAPI.getSessionInfo()
+    .then(unwrapResult)
+    .catch(() => null);
   if (session) setSessionPath(session.sessionPath);
 }
 
@@ -104,6 +107,13 @@ export async function toggleVideoRecording(
     await refreshVideoRecordingStatus();
     updateVideoRecordingButtonState();
   }
+}
+
+/** Cancels a countdown or stops a recording, including one that is just starting. */
+export async function endVideoRecording() {
+  if (videoRecordingStart.pending) await toggleVideoRecording();
+  while (state.videoRecordingActionInFlight) await sleep(0);
+  if (state.videoRecording.recording) await toggleVideoRecording();
 }
 
 export async function startLimitedVideoRecording() {

@@ -4,7 +4,7 @@ import { DEFAULT_SETTINGS } from "../../shared/default-settings.ts";
 import { type MediaFilter, type PageCapture, state } from "../core/state.ts";
 import { captureCountForFinger, captureCountForSector, remoteImageSource } from "./captured-media.ts";
 import { reviewFallbackKeysAfterRemoval, reviewImagesInOrder } from "./review-order.ts";
-import { autoAdvanceOrder, visibleSectors } from "./sectors.ts";
+import { autoAdvanceOrder, getCapturesForSelection, visibleSectors } from "./sectors.ts";
 
 const capture = (position: string, more: Partial<PageCapture> = {}) => {
   const [finger, fingerSector] = position.split("/");
@@ -37,6 +37,18 @@ describe("sectors", () => {
     expect(visibleSectors()).toEqual(["NONE", "A", "B", "D"]);
     show({ settings: { sectorsToShow: ["X"] } });
     expect(visibleSectors()).toEqual(["NONE"]);
+  });
+
+  it("lists a video without a position everywhere, and keeps the auto-advance order", () => {
+    const captures = ["NONE/NONE", "R4/D", "R4/A"].map((at) => capture(at, { mediaType: "video" }));
+    show({ captures, settings: { sectorsToShow: ["A", "B"] } });
+    expect(autoAdvanceOrder()).toEqual(["A", "B"]);
+    const listed = (selectedFinger: string, selectedSector: string) => {
+      Object.assign(state, { selectedFinger, selectedSector });
+      return getCapturesForSelection().map(({ id }) => id);
+    };
+    expect(listed("L2", "A")).toEqual(["NONE/NONE"]);
+    expect(listed("R4", "B")).toEqual(["NONE/NONE", "R4/D"]);
   });
 
   it.each([

@@ -1,7 +1,12 @@
 import type { FingerSector } from "../../shared/constants.ts";
-import { ALL_SECTORS, state } from "../core/state.ts";
+import { ALL_SECTORS, FINGERS, type PageCapture, state } from "../core/state.ts";
 import { safeString } from "../core/utilities.ts";
-import { remoteImageSector, remoteSubmissionImages } from "./captured-media.ts";
+import {
+  captureIsVideo,
+  filteredCaptures,
+  remoteImageSector,
+  remoteSubmissionImages,
+} from "./captured-media.ts";
 
 const sectorCode = (value: unknown) => safeString(value).toUpperCase() as FingerSector;
 
@@ -22,10 +27,12 @@ export function mergeVisibleSectorsForSession(
   return allowed.filter((sector) => present.has(sector));
 }
 
-/** The chosen sectors and those that the session's captures carry: no photo is out of reach. */
+/** The chosen sectors and those that the session's photos carry, so that every photo can be reached. */
 export function visibleSectors(): FingerSector[] {
   const observed = [
-    ...state.captures.map((capture) => capture.metadata?.fingerSector),
+    ...state.captures
+      .filter((capture) => !captureIsVideo(capture))
+      .map((capture) => capture.metadata?.fingerSector),
     ...remoteSubmissionImages().map(remoteImageSector),
   ];
   return mergeVisibleSectorsForSession(configuredVisibleSectors(), observed, ALL_SECTORS);
@@ -36,4 +43,16 @@ export function autoAdvanceOrder(): FingerSector[] {
   const sectors = visibleSectors();
   if (!state.settings.autoAdvancePhotosFirstPanoramic || !sectors.includes("ABCD")) return sectors;
   return ["ABCD", ...sectors.filter((sector) => sector !== "ABCD")];
+}
+
+/** A video whose finger or sector has no button is listed at every finger or sector, so that it can be reached. */
+export function getCapturesForSelection(): PageCapture[] {
+  const sectors = visibleSectors();
+  const matches = (code: string, selected: string, buttons: readonly string[]) =>
+    code === selected || !buttons.includes(code);
+  return filteredCaptures().filter(
+    ({ metadata }) =>
+      matches(metadata?.finger, state.selectedFinger, FINGERS) &&
+      matches(metadata?.fingerSector, state.selectedSector, sectors),
+  );
 }

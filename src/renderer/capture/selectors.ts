@@ -14,12 +14,11 @@ import {
 import {
   captureCountForFinger,
   captureCountForSector,
-  filteredCaptures,
   remoteImageFinger,
   remoteImageSector,
 } from "./captured-media.ts";
 import { renderCaptures } from "./gallery.ts";
-import { visibleSectors } from "./sectors.ts";
+import { getCapturesForSelection, visibleSectors } from "./sectors.ts";
 import { updateCapillaroscopyContext } from "./submission-context.ts";
 import { backToLiveViewer } from "./viewing.ts";
 
@@ -124,18 +123,14 @@ export function renderPosition() {
 
 /** Whether the viewed item lies outside what is selected now. */
 function isViewedItemElsewhere(): boolean {
-  const isElsewhere = (finger: unknown, sector: unknown) =>
-    finger !== state.selectedFinger || sector !== state.selectedSector;
   const capture = getSelectedCapture();
-  if (capture)
-    return (
-      !filteredCaptures().includes(capture) ||
-      isElsewhere(capture.metadata?.finger, capture.metadata?.fingerSector)
-    );
+  if (capture) return !getCapturesForSelection().includes(capture);
   const image = getSelectedRemoteImage();
   return (
     image !== null &&
-    (state.captureMediaFilter === "videos" || isElsewhere(remoteImageFinger(image), remoteImageSector(image)))
+    (state.captureMediaFilter === "videos" ||
+      remoteImageFinger(image) !== state.selectedFinger ||
+      remoteImageSector(image) !== state.selectedSector)
   );
 }
 

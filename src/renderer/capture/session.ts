@@ -6,8 +6,8 @@ import { setCameraStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import { hasSessionStoredCaptures, isDirectUploadWorkflow, safeString } from "../core/utilities.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { adoptCaptures } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
+import { endVideoRecording } from "./recording.ts";
 import { refreshSelectors } from "./selectors.ts";
 import { hasSessionFolderActions, refreshSessionFolderActions, setSessionPath } from "./session-folder.ts";
 import { backToLiveViewer } from "./viewing.ts";
@@ -49,21 +49,21 @@ function handleSessionLoadProgress(progress: SessionLoadProgress) {
   else showSessionLoadOverlay(progress);
 }
 
-/** Takes over what the main process holds now. */
-export async function reloadSession() {
-  const { captures, sessionPath } = unwrapResult(await OrbelleDesktopAPI.getSessionInfo());
-  if (Array.isArray(captures)) adoptCaptures(captures);
-  setSessionPath(sessionPath || state.sessionPath);
-  refreshSelectors();
+/**
+ * Call before every change of session or patient. Cancels the countdowns, and resolves when a pending photo and a
+ * running recording are stored in the current session.
+ */
+export async function finishAcquisitions() {
+  photoDelay.cancel();
+  await Promise.all([photoEnds(), endVideoRecording()]);
 }
 
-/** Asks first when captures would leave the screen, and lets a photo on its way reach its own session. */
+/** Asks for confirmation if captures would leave the screen. */
 async function mayReplaceSession(title: TextKey, message: TextKey): Promise<boolean> {
   const question = { title: translate(title), message: translate(message) };
-  if (hasSessionStoredCaptures() && !unwrapResult(await OrbelleDesktopAPI.showConfirmDialog(question)))
-    return false;
-  photoDelay.cancel();
-  await photoEnds();
+  const hasCaptures = hasSessionStoredCaptures() || state.videoRecording.recording;
+  if (hasCaptures && !unwrapResult(await OrbelleDesktopAPI.showConfirmDialog(question))) return false;
+  await finishAcquisitions();
   return true;
 }
 

@@ -42,7 +42,7 @@ beforeEach(() => {
     const path = join(outputDirectory, `${jobs.length}.jpeg`);
     return { id: path, path, fileName: "", sessionPath, storageMode, metadata: payload };
   };
-  sessions = new CaptureSessions(camera, () => false);
+  sessions = new CaptureSessions(camera, { isRecordingInto: () => false, end() {} });
   photos = photosWith(8);
 });
 afterEach(() => camera.remove());

@@ -22,7 +22,7 @@ beforeEach(() => {
   camera = fakeCamera();
   camera.app.dialogs.openFolder = async () => folder;
   recording = "";
-  sessions = new CaptureSessions(camera, (path) => path === recording);
+  sessions = new CaptureSessions(camera, { isRecordingInto: (path) => path === recording, end() {} });
   measurements = new CaptureMeasurements(camera, sessions, new SaveFailureNotices(camera));
   folder = join(camera.root, "old-session");
   fs.mkdirSync(folder);
@@ -63,6 +63,7 @@ test("a folder gives back what it holds, in the order in which people count", as
   put("readme.txt");
   const video = put("clip.mp4", undefined, Buffer.from("\0\0\0\x08free", "latin1"));
   put("clip.recording.mp4", undefined, new Uint8Array(9));
+  put("clip_2.R4_C.recording.mp4", undefined, new Uint8Array(9));
   appendScientificVideoMetadata(video, {
     startedAtUtc: "2026-07-22T10:00:00.000Z",
     anatomy: { finger: "r5", sector: "D" },
@@ -72,6 +73,7 @@ test("a folder gives back what it holds, in the order in which people count", as
   const info = await sessions.openExistingSessionFolder();
 
   expect(listed()).toEqual([
+    "clip_2.R4_C.recording.mp4 R4 C ",
     "clip.mp4 R5 D 1920",
     "clip.recording.mp4 NONE NONE ",
     "l2_a_9.JPG L2 A 40",
@@ -81,22 +83,22 @@ test("a folder gives back what it holds, in the order in which people count", as
     "L4_A_1.png L4 A ",
     "notes.jpeg R3 NONE 40",
   ]);
-  expect(info).toMatchObject({ sessionPath: folder, capturesCount: 8 });
-  expect(info.captures[0]!.metadata).toMatchObject({
+  expect(info).toMatchObject({ sessionPath: folder, capturesCount: 9 });
+  expect(info.captures[1]!.metadata).toMatchObject({
     timestamp: "2026-07-22T10:00:00.000Z",
     wholeWidthMillimeters: 2.5,
     magnification: null,
   });
-  expect(info.captures[4]!.metadata.wholeWidthMillimeters).toBe(4.25);
+  expect(info.captures[5]!.metadata.wholeWidthMillimeters).toBe(4.25);
   expect(camera.settings.lastSessionFolderPath).toBe(folder);
 
   const progress = camera.events.map(([, payload]) => payload as { stage: string; processed: number });
   expect(progress.map(({ stage, processed }) => `${stage} ${processed}`)).toEqual([
     "started 0",
-    ...Array.from({ length: 10 }, (_, i) => `loading ${i + 1}`),
-    "completed 10",
+    ...Array.from({ length: 11 }, (_, i) => `loading ${i + 1}`),
+    "completed 11",
   ]);
-  expect(progress.at(-1)).toMatchObject({ total: 10, loaded: 8, fileName: null });
+  expect(progress.at(-1)).toMatchObject({ total: 11, loaded: 9, fileName: null });
 });
 
 test("a folder without captures, or none at all, leaves the session as it was", async () => {
@@ -253,6 +255,15 @@ test("a photo that cannot be rewritten keeps its bytes and its old measurements,
   expect(camera.boxes).toEqual([
     expect.objectContaining({ message, detail: `The original photo remains unchanged.\n\nPhoto: ${path}` }),
   ]);
+});
+
+test("measurements that do not fit into the photo are refused with that reason", async () => {
+  const path = put("L2_A_1.jpeg", {});
+  await sessions.openExistingSessionFolder();
+  const tooMany = Array.from({ length: 2000 }, () => ({ ...line, x1: 1000.25, y1: 1000.25 }));
+  await expect(measurements.saveCaptureMeasurements({ path, measurements: tooMany })).rejects.toThrow(
+    "The photo has no room for this many measurements.",
+  );
 });
 
 test("a photo that is removed does not come back with the measurements still being written", async () => {

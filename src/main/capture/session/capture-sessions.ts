@@ -21,16 +21,22 @@ const log = createLogger("camera-service");
 
 type SessionCamera = Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore" | "send">;
 
+interface SessionRecording {
+  isRecordingInto(path: string): boolean;
+  /** Ends and publishes a running recording. Never throws. */
+  end(): void;
+}
+
 /** The session that the user works on, and the way from one to the next. */
 export class CaptureSessions {
   current = new CaptureSession();
   #lastChange: Promise<unknown> = Promise.resolve();
   readonly #camera: SessionCamera;
-  readonly #isBeingRecorded: (path: string) => boolean;
+  readonly #recording: SessionRecording;
 
-  constructor(camera: SessionCamera, isBeingRecorded: (path: string) => boolean) {
+  constructor(camera: SessionCamera, recording: SessionRecording) {
     this.#camera = camera;
-    this.#isBeingRecorded = isBeingRecorded;
+    this.#recording = recording;
   }
 
   sessionInfo(): SessionInfo {
@@ -70,9 +76,15 @@ export class CaptureSessions {
   }
 
   startNewSession(): SessionInfo {
-    this.current = new CaptureSession();
+    this.#leaveSession();
     log.info("Started new capture session");
     return this.sessionInfo();
+  }
+
+  /** A recording that continued would put the next patient into the previous patient's folder. */
+  #leaveSession(): void {
+    this.#recording.end();
+    this.current = new CaptureSession();
   }
 
   /** The folder of a session, made when its first capture needs it. */
@@ -130,7 +142,7 @@ export class CaptureSessions {
     const close = (stage: "completed" | "error", total: number, loaded: number) =>
       report({ stage, sessionPath, processed: total, total, loaded, fileName: null });
     const before = new Set(this.current.captures);
-    const loading = loadSessionFolder(sessionPath, this.#isBeingRecorded, report);
+    const loading = loadSessionFolder(sessionPath, (path) => this.#recording.isRecordingInto(path), report);
     const { captures, candidateMediaCount } = await loading.catch((error) => {
       close("error", 0, 0);
       throw error;
@@ -152,7 +164,7 @@ export class CaptureSessions {
 
   #adopt(sessionPath: string, read: CaptureRecord[], before: Set<CaptureRecord>): void {
     if (this.current.path !== sessionPath) {
-      this.current = new CaptureSession();
+      this.#leaveSession();
       this.current.path = sessionPath;
       this.current.captures = read;
       return;
@@ -173,7 +185,7 @@ export class CaptureSessions {
         log.warn("Remove capture skipped: capture not found", { targetId: id, targetPath: request.path });
         return this.#removal(false, id || null);
       }
-      if (this.#isBeingRecorded(capture.path))
+      if (this.#recording.isRecordingInto(capture.path))
         throw new Error("This video is still being recorded. Stop the recording before removing it.");
       await deleteFile(capture);
       session.replace(capture);

@@ -8,6 +8,7 @@ import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";
 import { readExifCaptureMetadata } from "../metadata/exif-utils.ts";
 import { readScientificVideoMetadata } from "../video/scientific-video-metadata.ts";
 import { videoCaptureMetadata } from "../video/video-capture-metadata.ts";
+import { anatomyFromTemporaryName } from "../video/video-file-names.ts";
 
 const SESSION_IMAGE_EXTENSIONS = [".jpg", ".jpeg", ".png", ".bmp", ".webp", ".tif", ".tiff"];
 const SESSION_VIDEO_EXTENSIONS = [".mp4", ".mov", ".m4v"];
@@ -82,7 +83,7 @@ export async function captureRecordFromExistingVideo(
   } catch (error) {
     log.warn("Failed reading scientific video metadata", { filePath, error: describeError(error) });
   }
-  const metadata = videoCaptureMetadata(document ?? {}, modifiedMs);
+  const metadata = videoCaptureMetadata(document ?? { anatomy: anatomyFromTemporaryName(path) }, modifiedMs);
   const { width, height } = Object(document?.video);
   const dimension = { width: Math.trunc(Number(width)), height: Math.trunc(Number(height)) };
   if (dimension.width > 0 && dimension.height > 0) metadata.dimension = dimension;

@@ -72,7 +72,8 @@ function requireFrames({ temporaryPath }: Take, status: VideoRecordingStatus): v
       error: describeError(error),
     });
   }
-  throw new Error("The recording contained no video frames");
+  const message = "The recording contained no video frames";
+  throw new Error(status.error ? `${message}. ${status.error}` : message);
 }
 
 function embedMetadata({ temporaryPath }: Take, document: ScientificVideoMetadata): boolean {

@@ -66,7 +66,10 @@ beforeEach(() => {
   recorder = new Recorder();
   camera = fakeCamera({ ...recorder.calls, getLastError: () => "device lost" });
   camera.selectedFormat = { width: 1920, height: 1080, frameRate: 30, type: "MJPG", formatIndex: 0 };
-  sessions = new CaptureSessions(camera, (path) => video.isRecordingInto(path));
+  sessions = new CaptureSessions(camera, {
+    isRecordingInto: (path) => video.isRecordingInto(path),
+    end: () => video.stopVideoRecordingForSessionChange(),
+  });
   video = new VideoRecording(camera, sessions, new StillClock());
 });
 afterEach(() => {
@@ -90,7 +93,7 @@ test("a take becomes a video of the session, with its context in its last box", 
   const name = basename(started.outputPath!);
   expect(name).toMatch(/^Orbelle_Video_2026_07_2\d(_\d\d){3}\.mp4$/);
   expect(started).toMatchObject({ recording: true, durationMs: 2000, conversionBackend: "unknown" });
-  expect(files()).toEqual([name.replace(".mp4", ".recording.mp4")]);
+  expect(files()).toEqual([name.replace(".mp4", ".L2_NONE.recording.mp4")]);
 
   const stopped = video.stopVideoRecording();
   expect(stopped).toMatchObject({
@@ -206,7 +209,7 @@ test("a take that the encoder ended is published by whoever comes first", () => 
   video.startVideoRecording();
   expect(captures()).toHaveLength(2);
   expect(recorder.stops).toBe(2);
-  expect(files().filter((name) => name.endsWith("_3.recording.mp4"))).toHaveLength(1);
+  expect(files().filter((name) => name.endsWith("_3.NONE_NONE.recording.mp4"))).toHaveLength(1);
 });
 
 test("a file that the recorder could not finish is kept, and nobody is told that it was saved", () => {
@@ -226,6 +229,11 @@ test("a take without a frame is deleted, a vanished one is missing", () => {
   expect(() => video.stopVideoRecording()).toThrow("The recording contained no video frames");
   expect(files()).toEqual([]);
   video.startVideoRecording();
+  recorder.fail("No space left on device");
+  expect(video.videoRecordingStatus().error).toBe(
+    "The recording contained no video frames. No space left on device",
+  );
+  video.startVideoRecording();
   fs.rmSync(join(sessions.current.path, files()[0]!));
   expect(() => video.stopVideoRecording()).toThrow("The finalized video file is missing");
   expect(captures()).toEqual([]);
@@ -238,7 +246,7 @@ test("losing the metadata or the final name does not cost the recording, nor the
     throw new Error("permission denied");
   });
   const stopped = video.stopVideoRecording();
-  const temporaryPath = outputPath!.replace(".mp4", ".recording.mp4");
+  const temporaryPath = outputPath!.replace(".mp4", ".NONE_NONE.recording.mp4");
   expect(stopped).toMatchObject({ metadataSaved: false, outputPath: temporaryPath, error: null });
   expect(captures().map(({ path }) => path)).toEqual([temporaryPath]);
   expect(fs.readFileSync(temporaryPath)).toEqual(EMPTY_VIDEO);
@@ -260,23 +268,26 @@ test("the duration limit ends a take", () => {
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("a take belongs to the session in which it began, and to its folder when that is opened again", async () => {
-  const { outputPath } = video.startVideoRecording();
-  const folder = sessions.current.path;
-  sessions.startNewSession();
-  video.stopVideoRecording();
-  expect(captures()).toEqual([]);
-  expect(fs.existsSync(outputPath!)).toBe(true);
+test("a recording ends with its session, but not when the same folder is opened again", async () => {
+  const open = (folder: string) => {
+    camera.app.dialogs.openFolder = async () => folder;
+    return sessions.openExistingSessionFolder();
+  };
+  const first = video.startVideoRecording();
+  const firstFolder = sessions.current.path;
+  expect(sessions.startNewSession().captures).toEqual([]);
+  expect(recorder.status.recording).toBe(false);
+  expect(fs.existsSync(first.outputPath!)).toBe(true);
 
-  camera.app.dialogs.openFolder = async () => folder;
-  await sessions.openExistingSessionFolder();
+  camera.settings.defaultSessionFolder = camera.root;
+  const second = video.startVideoRecording();
+  expect((await open(firstFolder)).captures).toMatchObject([{ path: first.outputPath }]);
+  expect(recorder.status.recording).toBe(false);
+  expect(fs.existsSync(second.outputPath!)).toBe(true);
+
   video.startVideoRecording();
-  await sessions.openExistingSessionFolder();
-  expect(captures()).toHaveLength(1);
-  sessions.startNewSession();
-  await sessions.openExistingSessionFolder();
-  video.stopVideoRecording();
-  expect(captures()).toHaveLength(2);
+  expect((await open(firstFolder)).captures).toHaveLength(1);
+  expect(recorder.status.recording).toBe(true);
 });
 
 test("a camera closes even when its take cannot be saved", () => {

@@ -72,7 +72,7 @@ export class VideoRecording {
       session,
       "Capture session folder created for video recording",
     );
-    const paths = createVideoRecordingPaths(sessionPath, new Date(this.#clock.now()));
+    const paths = createVideoRecordingPaths(sessionPath, new Date(this.#clock.now()), options);
     requireWritable(sessionPath);
     const video = videoSettings(camera, options);
     const document = startedVideoDocument(camera, { options, sessionPath, video }, this.#clock);
@@ -138,10 +138,18 @@ export class VideoRecording {
 
   /** Before the camera goes: a take never outlives its camera, and never keeps it from closing. */
   stopVideoRecordingForCameraShutdown(): void {
+    this.#stopOrLog("camera shutdown");
+  }
+
+  stopVideoRecordingForSessionChange(): void {
+    this.#stopOrLog("session change");
+  }
+
+  #stopOrLog(occasion: string): void {
     try {
       if (this.#take || this.#nativeVideoRecordingStatus().recording) this.stopVideoRecording();
     } catch (error) {
-      log.error("Video recording stop failed during camera shutdown", describeError(error));
+      log.error(`Video recording stop failed during ${occasion}`, describeError(error));
     }
   }
 

@@ -75,7 +75,6 @@ export const LOCAL_WEB_BASE_URL = `https://${LOCAL_WEB_HOST}/web/`;
 export const API_PATH = "/api";
 export const AUTH_CALLBACK_HOST = "auth";
 export const SESSION_COOKIE_NAME = "_orbelle_session";
-export const CLOUD_WEBVIEW_PARTITION = "persist:orbelle-cloud";
 
 // HTTP and content
 export const HEADER_CONTENT_TYPE = "content-type";

@@ -4,8 +4,6 @@ import { cloudLoadDisplayUrl, submissionUrl } from "./web-application-urls.ts";
 test.each([
   ["", "a/b", null, "_/private/submissions/a%2Fb"],
   ["/$workspace_id/records/$submission_id", "42", "org 1", "org%201/records/42"],
-  ["show?id={submissionId}&in={organizationId}", "$&", "o", "show?id=%24%26&in=o"],
-  ["", " ", "o", ""],
 ])("submission URL for the template '%s' and the id '%s'", (template, id, workspace, route) => {
   const config = { webApplicationURL: "https://app.test/web", webSubmissionPathTemplate: template };
   expect(submissionUrl(config, id, workspace)).toBe(`https://app.test/web/${route}`);

@@ -6,8 +6,8 @@ const MAX_DISPLAY_LENGTH = 512;
 /** The URL of a route below the web application's base URL. */
 export function webApplicationUrl(baseUrl: string, route: string): string {
   const url = new URL(baseUrl);
-  url.pathname = url.pathname.replace(/\/?$/, "/");
-  return new URL(`./${route.replace(/^\/+/, "")}`, url).href;
+  url.pathname = url.pathname.replace(/\/?$/, "/") + route.replace(/^\/+/, "");
+  return url.href;
 }
 
 /** The URL of a submission in the web application; without an id, the web application's start URL. */
@@ -17,11 +17,12 @@ export function submissionUrl(
   workspaceId: string | null | undefined,
 ): string {
   const id = encodeURIComponent(submissionId.trim());
+  if (!id) return new URL(config.webApplicationURL).href;
   const workspace = encodeURIComponent(workspaceId?.trim() || "private");
   const route = (config.webSubmissionPathTemplate?.trim() || DEFAULT_SUBMISSION_TEMPLATE)
     .replace(/\{id\}|\{submissionId\}|\$submission_id|\$submissionId/g, () => id)
     .replace(/\{workspaceId\}|\{organizationId\}|\$workspace_id|\$organization_id/g, () => workspace);
-  return webApplicationUrl(config.webApplicationURL, id ? route : "");
+  return webApplicationUrl(config.webApplicationURL, route);
 }
 
 /** A URL as it may be shown or logged: without credentials, query and fragment. */

@@ -7,6 +7,7 @@ import { loadAppConfig } from "../foundation/configuration/app-config.ts";
 import { fetchThrough } from "../foundation/network.ts";
 import { captureSentryException, initializeSentry } from "../foundation/sentry-service.ts";
 import { sharedState } from "../runtime/state.ts";
+import { handleProtocolUrlsFromArgv } from "../web-view/browser-sign-in.ts";
 import { boot } from "./boot.ts";
 import { Shutdown } from "./shutdown.ts";
 
@@ -33,8 +34,9 @@ export async function startApplication(shell: Shell): Promise<void> {
   const shutdown = new Shutdown(shell);
   shutdown.installHooks();
 
-  shell.on("second-instance", () => {
+  shell.on("second-instance", (commandLine) => {
     log.info("App event: second-instance");
+    handleProtocolUrlsFromArgv(commandLine, "second-instance");
     const window = sharedState.mainWindow;
     if (!window || window.closed) return;
     if (window.minimized) window.restore();

@@ -20,6 +20,8 @@ import { sharedState } from "../runtime/state.ts";
 import { PAGE_ADDRESS, registerAppProtocol } from "../schemes/app-scheme.ts";
 import { registerExternalProtocolClient } from "../schemes/external-protocol-client.ts";
 import { checkForUpdatesOnStartup } from "../updates/updates.ts";
+import { injectWebviewToken } from "../web-view/hand-off.ts";
+import { installCloudWebviewCookiePersistence } from "../web-view/session-cookie.ts";
 import { BootInterrupted, stopIfShuttingDown } from "./boot-interruption.ts";
 import { startLocalMode } from "./local-mode.ts";
 import type { Shutdown } from "./shutdown.ts";
@@ -32,6 +34,7 @@ import { restoreSignIn } from "./stored-sign-in.ts";
 import { closeSplash, createMainWindow, createSplashWindow, loadPage } from "./windows.ts";
 
 const log = createLogger("main");
+const HAND_OFF_DELAY_MS = 2000;
 const BACKGROUND_DELAY_MS = 5000;
 
 /** Starts every service and opens the main window. Every failure ends in a message to the user. */
@@ -100,6 +103,7 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     appVersion: safeGetAppVersion(shell),
   });
   await restoreSignIn(sharedState.cloudService);
+  installCloudWebviewCookiePersistence(shell);
 
   log.info("Boot: register IPC handlers");
   registerIpcHandlers(shell);
@@ -111,6 +115,7 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     void registerExternalProtocolClient(shell);
     startChecks(shell, window, nativeStack.diagnostics.cameraBackend);
   });
+  void setTimeout(HAND_OFF_DELAY_MS, undefined, { ref: false }).then(() => injectWebviewToken());
   log.info("Boot: ready");
   const { quality, core } = sharedState.cameraService;
   runFirstStartupQualityBenchmark({

@@ -3,6 +3,7 @@ import type { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import { createLogger } from "../foundation/app-logger.ts";
 import { setSentryUser } from "../foundation/sentry-service.ts";
 import { notifyAuthSessionChanged } from "../runtime/events.ts";
+import { forgetCloudWebviewSessions } from "../web-view/guests.ts";
 import { stopIfShuttingDown } from "./boot-interruption.ts";
 
 const log = createLogger("main");
@@ -31,5 +32,6 @@ async function validateStartupAuthSession(cloud: OrbelleCloudService): Promise<v
     return;
   }
   log.warn("Startup auth validation cleared the session");
+  forgetCloudWebviewSessions();
   notifyAuthSessionChanged("startup-token-validation");
 }

@@ -10,6 +10,7 @@ import { sendToPage } from "../runtime/events.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { sharedState } from "../runtime/state.ts";
 import { PAGE_ADDRESS } from "../schemes/app-scheme.ts";
+import { cloudGuestOptions, registerCloudWebview } from "../web-view/registration.ts";
 import { handleMainWindowClose, hasUnsavedCaptures } from "./close-questions.ts";
 
 const log = createLogger("main:windows");
@@ -82,7 +83,9 @@ export function createMainWindow(shell: Shell): ShellWindow {
     background: BACKGROUND,
     bridge: readFileSync(join(shell.folders.application, "dist/page/bridge.js"), "utf8"),
     permissions: ["local-fonts"],
+    guests: cloudGuestOptions(shell),
   });
+  window.contents.on("guest", (guest) => void registerCloudWebview(shell, guest));
 
   window.once("ready-to-show", () => {
     if (!window.maximized) window.maximize();

@@ -6,6 +6,7 @@ import { CameraOperationSupersededError } from "../camera/camera-operation-error
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
 import { systemProxyService } from "../runtime/placeholder-services.ts";
 import { sharedState } from "../runtime/state.ts";
+import { type CloudGuest, cloudGuests } from "../web-view/guests.ts";
 import { registerIpcHandlers } from "./register.ts";
 
 const captureSentryException = vi.hoisted(() => vi.fn());
@@ -56,8 +57,8 @@ beforeEach(() => {
     cloudService: {},
     proxyService: systemProxyService,
     appConfig: { webApplicationURL: "https://app.orbelle.example/base?x=1" } as AppConfig,
-    registeredCloudWebviewContentsIds: new Set([2]),
   });
+  cloudGuests.set(2, { send: () => {} } as unknown as CloudGuest);
   registerIpcHandlers(shell as unknown as Shell);
 });
 afterEach(() => {

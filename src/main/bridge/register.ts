@@ -24,10 +24,10 @@ export function registerIpcHandlers(shell: Shell): void {
   const language = getLanguage(shell);
   const handlers: Handlers = {
     // First, so that a real handler overrides a placeholder.
-    ...placeholderHandlers(shell),
+    ...placeholderHandlers(),
 
     ...appHandlers(shell),
-    ...authHandlers(),
+    ...authHandlers(shell),
     ...calibrationHandlers(shell, language),
     ...cameraHandlers(),
     ...captureHandlers(),
@@ -40,7 +40,7 @@ export function registerIpcHandlers(shell: Shell): void {
     ...settingsHandlers(shell, language),
     ...systemHandlers(shell),
     ...updatesHandlers(shell),
-    ...webViewHandlers(),
+    ...webViewHandlers(shell),
   };
   registerHandlers(shell, handlers);
   answerPreviewPortRequests(shell);

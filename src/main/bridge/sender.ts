@@ -1,23 +1,18 @@
 import type { Sender } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX } from "../../shared/constants.ts";
-import type { RequestChannel } from "../../shared/contract/index.ts";
+import { CLOUD_WEBVIEW_CHANNELS } from "../../shared/contract/index.ts";
 import { sharedState } from "../runtime/state.ts";
 import { isAppRendererUrl } from "../schemes/app-scheme.ts";
-
-/** The only channels that the embedded web application may use. */
-const CLOUD_WEBVIEW_CHANNELS: ReadonlySet<string> = new Set<RequestChannel>([
-  "settings:get",
-  "settings:update",
-  "auth:trigger-login",
-  "auth:logout",
-  "ui:create-capillaroscopy-with-camera",
-  "ui:load-capillaroscopy-with-camera",
-  "cloud:view:navigation-complete",
-]);
+import { isTrustedCloudOrigin } from "../web-view/addresses.ts";
+import { cloudGuests } from "../web-view/guests.ts";
 
 /** Throws unless the sender may use the channel. */
 export function assertTrustedIpcSender(sender: Sender, channel: string): void {
-  if (isMainPage(sender) || (CLOUD_WEBVIEW_CHANNELS.has(channel) && isCloudGuest(sender))) return;
+  if (
+    isMainPage(sender) ||
+    (CLOUD_WEBVIEW_CHANNELS.some((allowed) => allowed === channel) && isCloudGuest(sender))
+  )
+    return;
   throw new Error(`Blocked untrusted IPC sender for ${channel}`);
 }
 
@@ -35,24 +30,6 @@ function isMainPage({ contents, frame }: Sender): boolean {
 
 function isCloudGuest({ contents, frame }: Sender): boolean {
   const host = mainContents();
-  if (!host || contents.host !== host) return false;
-  if (!sharedState.registeredCloudWebviewContentsIds.has(contents.id)) return false;
-  const address = frame?.address || contents.address;
-  return URL.canParse(address) && configuredCloudOrigins().has(new URL(address).origin);
-}
-
-/** The web application's origins, each with that of the sign-in pages under the same base domain. */
-function configuredCloudOrigins(): Set<string> {
-  const origins = new Set<string>();
-  for (const address of [sharedState.appConfig?.webApplicationURL, sharedState.localRuntime?.webBaseUrl]) {
-    if (!address || !URL.canParse(address)) continue;
-    const { protocol, hostname, port, origin } = new URL(address);
-    if (protocol !== "https:" && protocol !== "http:") continue;
-    origins.add(origin);
-    const labels = hostname.split(".");
-    if (labels.length >= 2) {
-      origins.add(`${protocol}//login.${labels.slice(-2).join(".")}${port ? `:${port}` : ""}`);
-    }
-  }
-  return origins;
+  if (!host || contents.host !== host || !cloudGuests.has(contents.id)) return false;
+  return frame !== null && isTrustedCloudOrigin(frame.address);
 }

@@ -40,8 +40,6 @@ export interface SharedState {
 
   /** Kept for a page that starts after the check has ended. */
   pendingUpdate: PendingUpdate | null;
-  /** Ids of the embedded pages that may use the few channels of the web application. */
-  registeredCloudWebviewContentsIds: Set<number>;
 }
 
 /**
@@ -68,7 +66,6 @@ export const sharedState: SharedState = {
   restartRequested: false,
   temporaryCaptureCloseState: { unsavedCount: 0, operationInFlight: false },
   pendingUpdate: null,
-  registeredCloudWebviewContentsIds: new Set(),
 };
 
 export function isLocalMode(): boolean {

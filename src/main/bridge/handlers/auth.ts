@@ -1,26 +1,38 @@
-import type { AuthSession } from "../../../shared/contract/index.ts";
+import type { Shell } from "@vistrel/shell";
+import type { AuthSession, LoginResult } from "../../../shared/contract/index.ts";
 import { setSentryUser } from "../../foundation/sentry-service.ts";
-import { notifyAuthSessionChanged } from "../../runtime/events.ts";
-import { notAvailable } from "../../runtime/placeholder-services.ts";
 import { requireServices } from "../../runtime/services.ts";
+import { loginWithAuth0SystemBrowser } from "../../web-view/browser-sign-in.ts";
+import { injectWebviewToken } from "../../web-view/hand-off.ts";
+import { syncWebviewSessionCookie } from "../../web-view/session-cookie.ts";
+import { signInFromWebview, signOut } from "../../web-view/sign-in.ts";
 import type { Handlers } from "../gate.ts";
 
-export function authHandlers() {
+export function authHandlers(shell: Shell) {
   const cloud = () => requireServices().cloud;
+
+  /** Passes a new session on to the web view. The response does not wait for the web view to load. */
+  const share = (result: LoginResult) => {
+    void (result.useLocalLogin ? syncWebviewSessionCookie(shell) : injectWebviewToken(true));
+    return trackUser(result);
+  };
+
   return {
     "auth:get-session": () => trackUser(cloud().getSession()),
     "auth:local-setup-status": () => cloud().getLocalSetupStatus(),
-    "auth:login": async (request) => {
-      if (!cloud().isLocalLoginEnabled()) throw notAvailable("Sign-in");
-      return trackUser(await cloud().localLogin(request?.email, request?.password));
-    },
+    "auth:login": async (request) =>
+      share(
+        cloud().isLocalLoginEnabled()
+          ? await cloud().localLogin(request?.email, request?.password)
+          : await loginWithAuth0SystemBrowser(shell),
+      ),
     "auth:create-first-local-user": async (request) =>
-      trackUser(await cloud().createFirstLocalUser(request ?? {})),
-    "auth:logout": async () => {
-      const session = trackUser(await cloud().logout());
-      notifyAuthSessionChanged("logout");
-      return session;
+      share(await cloud().createFirstLocalUser(request ?? {})),
+    "auth:trigger-login": async () => {
+      await signInFromWebview(shell, "trigger-login");
+      return { ok: true, cancelled: false };
     },
+    "auth:logout": () => signOut(shell, "logout"),
   } satisfies Partial<Handlers>;
 }
 

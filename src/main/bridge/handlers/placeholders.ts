@@ -1,4 +1,3 @@
-import type { Shell } from "@vistrel/shell";
 import { validateProxyCredentials, validateProxySettings } from "../../../shared/proxy-settings.ts";
 import { notAvailable } from "../../runtime/placeholder-services.ts";
 import { requireServices } from "../../runtime/services.ts";
@@ -12,7 +11,7 @@ const refuse = (what: string) => () => {
  * Responses for the features that are not built yet: an empty result where the page needs one to start, an error
  * otherwise. A real handler for the same channel takes precedence.
  */
-export function placeholderHandlers(shell: Shell) {
+export function placeholderHandlers() {
   return {
     // Calibration
     "calibration:list": () => requireServices().camera.magnification.listCalibrations(),
@@ -40,7 +39,6 @@ export function placeholderHandlers(shell: Shell) {
     // Cloud
 
     // Sign-in
-    "auth:trigger-login": refuse("Sign-in"),
 
     // Proxy
     "proxy:save": (request) => {
@@ -55,15 +53,6 @@ export function placeholderHandlers(shell: Shell) {
     "proxy:diagnostics": refuse("A proxy of your own"),
 
     // Web view
-    "cloud:view:load": () => ({ ok: false }),
-    "cloud:view:history": () => ({ ok: false }),
-    "cloud:view:register-webview": () => ({ registered: false }),
-    "cloud:view:navigation-complete": () => ({ accepted: false }),
-    "cloud:view:navigate": () => ({ ok: false }),
-    "cloud:view:open-devtools": () => ({
-      opened: false,
-      reason: shell.installed ? "development-only" : "webview-not-found",
-    }),
 
     // Local mode
     "local:database-backup": () => {

@@ -3,12 +3,17 @@ import type { LanguageCode } from "../../../shared/contract/index.ts";
 import { defaultSessionBaseFolder } from "../../foundation/session-utils.ts";
 import { requireServices } from "../../runtime/services.ts";
 import type { Handlers } from "../gate.ts";
-import { chooseDefaultSessionFolder, updateSettings } from "../operations/settings.ts";
+import {
+  chooseDefaultSessionFolder,
+  updateSettings,
+  updateSettingsFromGuest,
+} from "../operations/settings.ts";
 
 export function settingsHandlers(shell: Shell, language: LanguageCode) {
   return {
     "settings:get": () => requireServices().settings.get(),
-    "settings:update": (changes) => updateSettings(changes ?? {}),
+    "settings:update": (changes, sender) =>
+      sender.contents.host ? updateSettingsFromGuest(changes) : updateSettings(changes ?? {}),
     "settings:default-session-folder": () => ({ defaultFolder: defaultSessionBaseFolder(shell) }),
     "settings:choose-default-session-folder": () => chooseDefaultSessionFolder(shell, language),
   } satisfies Partial<Handlers>;

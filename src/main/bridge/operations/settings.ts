@@ -8,6 +8,7 @@ import { mainText } from "../../foundation/texts/index.ts";
 import { notifySettingsChanged } from "../../runtime/events.ts";
 import { requireServices } from "../../runtime/services.ts";
 import { sharedState } from "../../runtime/state.ts";
+import { notifyCloudWebviewLanguageChanged } from "../../web-view/guests.ts";
 
 const log = createLogger("main:ipc");
 
@@ -32,6 +33,7 @@ export function updateSettings(changes: Partial<AppSettings>): AppSettings {
   ] as const) {
     delete patch[key];
   }
+  const previousLanguage = settings.get().language;
   const updated = settings.update(patch);
   log.info("Application settings updated", {
     bestMomentCaptureEnabled: updated.bestMomentCaptureEnabled,
@@ -41,7 +43,13 @@ export function updateSettings(changes: Partial<AppSettings>): AppSettings {
   });
   requireServices().camera.quality.setQualityAssessmentEnabled(updated.qualityAssessmentEnabled);
   notifySettingsChanged(updated, "settings:update");
+  if (updated.language !== previousLanguage) notifyCloudWebviewLanguageChanged();
   return updated;
+}
+
+/** The web application may change only the language. */
+export function updateSettingsFromGuest(changes?: Partial<AppSettings>): AppSettings {
+  return updateSettings(changes?.language === undefined ? {} : { language: changes.language });
 }
 
 export async function chooseDefaultSessionFolder(

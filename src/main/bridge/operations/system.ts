@@ -1,19 +1,7 @@
 import type { Shell } from "@vistrel/shell";
 import type { Answer, Payload } from "../../../shared/contract/index.ts";
 import { captureSentryException } from "../../foundation/sentry-service.ts";
-import { isSafeExternalProtocol, parseUrl } from "../../foundation/utils.ts";
 import { sharedState } from "../../runtime/state.ts";
-
-export async function openExternalUrl(
-  shell: Shell,
-  request: Payload<"system:open-external-url">,
-): Promise<Answer<"system:open-external-url">> {
-  const url = parseUrl(request?.url);
-  if (!url) return { opened: false, reason: "invalid-url" };
-  if (!isSafeExternalProtocol(url.protocol)) return { opened: false, reason: "unsafe-protocol" };
-  await shell.openExternal(url.href);
-  return { opened: true };
-}
 
 /** Does nothing in an installed copy. */
 export function openDevTools(shell: Shell): undefined {

@@ -1,0 +1,58 @@
+import { expect, test } from "vitest";
+import {
+  isCloudWebviewInternalUrl,
+  isExternalLoginUrl,
+  isExternalLogoutUrl,
+  isTrustedCloudOrigin,
+  normalizedCloudRoute,
+  selectAuthenticatedCloudTarget,
+} from "./addresses.ts";
+import { BASE, setUpWebView } from "./test-fixture.ts";
+
+test.each([
+  [`${BASE}_/w/submissions/1/?tab=images#top`, "/_/w/submissions/1?tab=images"],
+  ["_/w", "/_/w"],
+  ["/web", "/"],
+  ["/website", "/website"],
+  ["http://app.clinic.example/web/", ""],
+  ["//other.example/web/", ""],
+  [7, ""],
+])("the route of %s is '%s'", (value, route) => {
+  expect(normalizedCloudRoute(value, BASE)).toBe(route);
+});
+
+test.each([
+  [`${BASE}Desktop-Login/`, "/web/desktop-auth-callback?code=1", BASE],
+  [`${BASE}list`, "/web/_/1?tab=images#top", `${BASE}_/1?tab=images`],
+  [`${BASE}list#top`, "https://other.example/", `${BASE}list`],
+  ["https://other.example/", "", BASE],
+])("from %s, wanting '%s', a hand-off lands on %s", (current, desired, target) => {
+  expect(selectAuthenticatedCloudTarget(BASE, current, desired)?.href).toBe(target);
+});
+
+test.each([
+  // Web application, URL, internal, trusted
+  ["https://app.clinic.co.uk/", "https://login.clinic.co.uk/", true, true],
+  ["https://app.clinic.co.uk/", "http://login.clinic.co.uk:81/", true, false],
+  ["https://app.clinic.co.uk/", "https://login.co.uk/", false, false],
+  ["https://clinic.github.io/", "https://login.github.io/", false, false],
+  ["https://intranet/", "https://login.intranet/", false, false],
+  ["https://10.0.0.1/", "https://10.0.0.1/list", true, true],
+  ["", "not a URL", false, false],
+])("with the web application at '%s', %s", async (webApplicationURL, address, internal, trusted) => {
+  await setUpWebView({ webApplicationURL });
+  expect([isCloudWebviewInternalUrl(address), isTrustedCloudOrigin(address)]).toEqual([internal, trusted]);
+});
+
+test.each([
+  ["https://accounts.google.com/any", true, false],
+  ["https://tenant.auth0.com/u/Login", true, false],
+  ["https://tenant.auth0.com/v2/logout", false, true],
+  ["https://notauth0.com/authorize", false, false],
+  ["https://login.clinic.example/authorize?a=1", true, false],
+  ["https://login.clinic.example/login", false, false],
+  ["https://login.clinic.example/v2/logout", false, true],
+])("%s: sign-in page %s, sign-out page %s", async (address, login, logout) => {
+  await setUpWebView();
+  expect([isExternalLoginUrl(address), isExternalLogoutUrl(address)]).toEqual([login, logout]);
+});

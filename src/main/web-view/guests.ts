@@ -1,0 +1,121 @@
+// The registered guests, and the one way in which the main process loads a page into them.
+import type { Guest } from "@vistrel/shell";
+import type { GuestEvents } from "../../shared/contract/index.ts";
+import { sharedState } from "../runtime/state.ts";
+import { cloudWebviewBaseUrl, resolveCloudUrl, usesLocalWebviewSessionCookies } from "./addresses.ts";
+import { TOKEN_PARAMETER } from "./log.ts";
+
+/** The token that guests receive in the URL fragment; empty when signed out and in cookie mode. */
+export function fragmentToken(): string {
+  const cloud = sharedState.cloudService;
+  return !usesLocalWebviewSessionCookies() && cloud?.getSession().authenticated
+    ? cloud.getSessionToken()
+    : "";
+}
+
+function authenticatedCloudWebviewUrl(target: URL, token: string): string {
+  const profile = JSON.stringify(sharedState.cloudService?.getSession().user ?? {});
+  const hash = `${TOKEN_PARAMETER}${encodeURIComponent(token)}&__orbelle_profile=${encodeURIComponent(profile)}`;
+  return Object.assign(new URL(target), { hash }).href;
+}
+
+/** One web view: the page that it should show, and the token that its current document has received. */
+export class CloudGuest {
+  readonly contents: Guest;
+  #desiredUrl = "";
+  #token = "";
+  #loading: { token: string; done: Promise<void> } | null = null;
+  #request = new AbortController();
+
+  constructor(contents: Guest) {
+    this.contents = contents;
+    contents.on("loading", (address) => {
+      if (!address.includes(TOKEN_PARAMETER)) this.forgetSession();
+    });
+    contents.on("navigated", (address, inPage) => {
+      if (inPage && resolveCloudUrl(address) && !address.includes(TOKEN_PARAMETER))
+        this.#desiredUrl = address;
+    });
+    contents.once("destroyed", () => this.#request.abort());
+  }
+
+  get id(): number {
+    return this.contents.id;
+  }
+
+  /** False while the guest waits for the page to choose its first URL. */
+  get started(): boolean {
+    return this.contents.address !== "";
+  }
+
+  get desiredUrl(): string {
+    return this.#desiredUrl;
+  }
+
+  hasToken(token: string): boolean {
+    return this.#token === token;
+  }
+
+  /** The load in progress, if it carries this token. */
+  pendingLoad(token: string): Promise<void> | null {
+    return this.#loading?.token === token ? this.#loading.done : null;
+  }
+
+  forgetSession(): void {
+    this.#token = "";
+    this.#desiredUrl = "";
+  }
+
+  /** Starts a navigation request. The signal aborts when a newer request starts or the guest is destroyed. */
+  beginRequest(target: URL): AbortSignal {
+    this.#request.abort();
+    this.#request = new AbortController();
+    this.#desiredUrl = target.href;
+    return this.#request.signal;
+  }
+
+  /** Loads a new document. In fragment mode, a URL on the web application's origin receives the session. */
+  async load(target: URL): Promise<void> {
+    const token = resolveCloudUrl(target.href) ? fragmentToken() : "";
+    const done = this.contents.load(token ? authenticatedCloudWebviewUrl(target, token) : target.href);
+    const loading = { token, done };
+    this.#loading = loading;
+    let received = "";
+    try {
+      await done;
+      received = token;
+    } finally {
+      // A load that was replaced must not overwrite the state of its successor.
+      if (this.#loading === loading) {
+        this.#loading = null;
+        this.#token = received;
+      }
+    }
+  }
+
+  send<Channel extends keyof GuestEvents>(channel: Channel, payload: GuestEvents[Channel]): void {
+    this.contents.send(channel, payload);
+  }
+}
+
+/** Keyed by contents id. Only `registerCloudWebview` adds and removes entries. */
+export const cloudGuests = new Map<number, CloudGuest>();
+
+export function notifyCloudWebviewLanguageChanged(): void {
+  const language = sharedState.settingsStore?.get().language || "en";
+  for (const guest of cloudGuests.values()) guest.send("cloud:language-changed", { language });
+}
+
+export function forgetCloudWebviewSessions(): void {
+  for (const guest of cloudGuests.values()) guest.forgetSession();
+}
+
+/** Returns every guest to the start page. Failures reach the user through the load-error panel. */
+export function reloadRegisteredCloudWebviews(): void {
+  const base = cloudWebviewBaseUrl();
+  for (const guest of cloudGuests.values()) {
+    if (!base || !guest.started) continue;
+    guest.beginRequest(new URL(base));
+    guest.load(new URL(base)).catch(() => {});
+  }
+}

@@ -1,0 +1,11 @@
+import { createLogger } from "../foundation/app-logger.ts";
+
+export const log = createLogger("main:cloud-webview");
+
+/** Starts the fragment by which the web application receives the session. */
+export const TOKEN_PARAMETER = "__orbelle_token=";
+
+/** An error's message for the log. A load error may quote its URL, so the message ends before any token. */
+export function errorText(error: unknown): string {
+  return (error instanceof Error ? error.message : String(error)).split(TOKEN_PARAMETER)[0]!;
+}

@@ -1,0 +1,40 @@
+// Signs the desktop and the web view in or out together.
+import type { Shell } from "@vistrel/shell";
+import type { AuthSession } from "../../shared/contract/index.ts";
+import { clearSentryUser, setSentryUser } from "../foundation/sentry-service.ts";
+import { notifyAuthSessionChanged } from "../runtime/events.ts";
+import { requireServices } from "../runtime/services.ts";
+import { usesLocalWebviewSessionCookies } from "./addresses.ts";
+import { loginWithAuth0SystemBrowser } from "./browser-sign-in.ts";
+import { forgetCloudWebviewSessions } from "./guests.ts";
+import { recoverAuthenticatedCloudWebviews, resetCloudWebviewLoginPrompts } from "./hand-off.ts";
+import { clearWebviewSessionCookie, syncWebviewSessionCookie } from "./session-cookie.ts";
+
+/** The sign-in that the web application asks for, through its bridge or by navigating to the identity provider. */
+export async function signInFromWebview(
+  shell: Shell,
+  source: "trigger-login" | "webview-redirect",
+): Promise<void> {
+  try {
+    setSentryUser((await loginWithAuth0SystemBrowser(shell)).user);
+  } catch (error) {
+    await resetCloudWebviewLoginPrompts(`${source}-failed`);
+    throw error;
+  }
+  notifyAuthSessionChanged(source);
+  await (usesLocalWebviewSessionCookies()
+    ? syncWebviewSessionCookie(shell)
+    : recoverAuthenticatedCloudWebviews(source));
+}
+
+export async function signOut(shell: Shell, source: "logout" | "webview-auth0-logout"): Promise<AuthSession> {
+  try {
+    return await requireServices().cloud.logout();
+  } finally {
+    // Only now: a guest that reloaded earlier would be handed the old token again.
+    forgetCloudWebviewSessions();
+    void clearWebviewSessionCookie(shell);
+    clearSentryUser();
+    notifyAuthSessionChanged(source);
+  }
+}

@@ -7,6 +7,7 @@ import { build } from "esbuild";
 import { buildApiServer } from "./build-api-server.mjs";
 import { buildModels } from "./build-models.mjs";
 import { buildPage } from "./build-page.mjs";
+import { buildWebApp } from "./build-web-app.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const dist = join(root, "dist");
@@ -27,6 +28,7 @@ export async function buildAll() {
   await buildPage(common);
   await buildApiServer(common);
   await buildModels(root);
+  await buildWebApp(common);
   // The program itself comes last: its date says that the whole build was done.
   await build({
     ...common,

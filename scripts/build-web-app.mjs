@@ -1,0 +1,21 @@
+// Builds the web application into dist/web-app/.
+import { join } from "node:path";
+import { build } from "esbuild";
+
+export async function buildWebApp(common) {
+  const source = join(common.absWorkingDir, "packages/web-app/src");
+  await build({
+    ...common,
+    entryPoints: [
+      { in: join(source, "index.html"), out: "index" },
+      { in: join(source, "main.tsx"), out: "app" },
+      { in: join(source, "app.css"), out: "app" },
+    ],
+    outdir: join(common.absWorkingDir, "dist/web-app"),
+    platform: "browser",
+    format: "esm",
+    target: "chrome120",
+    loader: { ".html": "copy", ".svg": "dataurl", ".woff2": "file" },
+    assetNames: "fonts/[name]",
+  });
+}

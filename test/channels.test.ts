@@ -64,7 +64,7 @@ function validPayloads(camera: CameraScope, photo: CaptureRecord): Payloads {
     saveCalibration: {
       ...{ imagePath: photo.path, sourceName: "Microscope", width: 640, height: 480 },
       ...{ magnification: 200, focusPosition: null },
-      ...{ distanceMillimeters: 1, x1: 100, y1: 240, x2: 500, y2: 240 },
+      ...{ distanceMillimeters: 1, x1: 0.2, y1: 0.5, x2: 0.8, y2: 0.5 },
     },
     setManualCalibration: { referenceId: null },
     removeCalibration: { id: "c1" },

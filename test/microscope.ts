@@ -22,8 +22,8 @@ export const MODES = {
 } as const satisfies Record<string, DeviceFormat>;
 
 export const MICROSCOPE: FakeDevice = {
-  id: "usb-vid_a168&pid_0990-1",
-  name: "Dino-Lite Edge",
+  id: "usb-vid_f00d&pid_0990-1",
+  name: "Optilia Digital",
   formats: [MODES.yuy2, MODES.small],
 };
 

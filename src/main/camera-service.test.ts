@@ -125,7 +125,7 @@ test("a camera that nothing can start is released, and the user reads what to do
   microscope.startResult = () => -16;
   const { service, statuses } = openCameraService(microscope);
   await expect(service.selectCamera()).rejects.toThrow(
-    "Could not start Dino-Lite Edge at 1920x1080 (native code -16). Close other camera apps, reconnect the device, or try another resolution.",
+    "Could not start Optilia Digital at 1920x1080 (native code -16). Close other camera apps, reconnect the device, or try another resolution.",
   );
   expect(statuses()).toEqual(["connecting 1", "stopped 1"]);
 });

@@ -8,6 +8,9 @@ import type {
   NativeStackDiagnostics,
   RendererDiagnosticResult,
 } from "../shared/contract/camera.ts";
+import { CalibrationEditor } from "./calibration/calibration-editor.ts";
+import { CalibrationImages } from "./calibration/calibration-images.ts";
+import type { CustomCalibrationStore } from "./calibration/custom-calibration-store.ts";
 import { Magnification } from "./calibration/magnification.ts";
 import { CameraController } from "./camera/camera-controller.ts";
 import { type CameraCore, createCameraCore } from "./camera/camera-core.ts";
@@ -17,7 +20,8 @@ import type { PreviewPort } from "./camera/preview/preview-transport.ts";
 import { CameraCaptures } from "./capture/camera-captures.ts";
 import { createCaptureCamera } from "./capture/capture-camera.ts";
 import { createLogger } from "./foundation/app-logger.ts";
-import { DinoDriverSetup } from "./microscopes/dino-driver-setup.ts";
+import { DinoDriverSetup } from "./microscopes/dino-lite/dino-driver-setup.ts";
+import { MicroscopeControls } from "./microscopes/microscope-controls.ts";
 import { VendorIntegrations } from "./microscopes/vendor-integrations.ts";
 import { QualitySupervisor } from "./quality/quality-supervisor.ts";
 import { WifiCameras } from "./wifi-camera-source/wifi-cameras.ts";
@@ -29,6 +33,7 @@ export interface CameraServiceOptions {
   mainWindow: ShellWindow | null;
   nativeStack: Pick<NativeStack, "addon" | "diagnostics">;
   settingsStore?: CameraSettings | null;
+  customCalibrations?: CustomCalibrationStore | null;
   /** The stored setting; only an explicit false switches the assessment off. */
   qualityAssessmentEnabled?: boolean;
   localMode?: boolean;
@@ -43,6 +48,9 @@ export class CameraService {
   readonly vendor: VendorIntegrations;
   readonly wifi: WifiCameras;
   readonly magnification: Magnification;
+  readonly microscopeControls: MicroscopeControls;
+  readonly calibrationImages: CalibrationImages;
+  readonly calibrationEditor: CalibrationEditor;
   readonly quality: QualitySupervisor;
   readonly capture: CameraCaptures;
   readonly #controller: CameraController;
@@ -61,24 +69,43 @@ export class CameraService {
     this.core = core;
     this.#nativeDiagnostics = options.nativeStack.diagnostics;
 
-    this.vendor = new VendorIntegrations();
+    this.vendor = new VendorIntegrations(core.native, options.nativeStack.diagnostics);
 
     this.wifi = new WifiCameras();
 
-    this.magnification = new Magnification();
+    const { vendor, wifi } = this;
+    const customCalibrations = options.customCalibrations ?? null;
+    this.magnification = new Magnification({ ...core, ...host, customCalibrations, vendor, wifi });
+    this.microscopeControls = new MicroscopeControls({
+      open: core.open,
+      vendor,
+      wifi,
+      scale: this.magnification,
+    });
 
     const qualityAssessmentEnabled = options.qualityAssessmentEnabled !== false;
     this.quality = new QualitySupervisor({ ...host, ...core }, qualityAssessmentEnabled);
 
     this.capture = new CameraCaptures(
-      createCaptureCamera({ host, core, scale: this.magnification, wifi: this.wifi, gscope: null }),
+      createCaptureCamera({ host, core, scale: this.magnification, wifi: this.wifi, gscope: vendor.gscope }),
     );
+
+    this.calibrationImages = new CalibrationImages(host.app);
+    this.calibrationEditor = new CalibrationEditor({
+      open: core.open,
+      appVersion: host.appVersion,
+      customCalibrations,
+      images: this.calibrationImages,
+      frames: this.capture.frames,
+      gscope: vendor.gscope,
+      magnification: this.magnification,
+    });
 
     this.#controller = new CameraController(core, {
       scale: this.magnification,
       quality: this.quality,
       vendor: this.vendor,
-      driverSetup: new DinoDriverSetup(host, this.vendor),
+      driverSetup: new DinoDriverSetup(host, vendor.dinoLite),
       wifi: this.wifi,
       recorder: this.capture.video,
     });
@@ -142,6 +169,7 @@ export class CameraService {
       () => this.stopCamera(),
       () => this.core.transport.closeIpcPreviewPort(),
       () => this.capture.dispose(),
+      () => this.calibrationImages.discard(),
       () => this.quality.dispose(),
       () => this.wifi.dispose(),
       () => this.vendor.dispose(),

@@ -46,6 +46,11 @@ export const SMART_G_SCOPE_MODE = {
   CAPILLARY: 0x0a,
 } as const;
 
+/** The explicit choice of no calibration; null means automatic. */
+export const CALIBRATION_NONE_SENTINEL = "__NONE__";
+export const CALIBRATION_MIN_MAGNIFICATION = 1;
+export const CALIBRATION_MAX_MAGNIFICATION = 750;
+
 export const PRODUCT_NAME = "Orbelle";
 
 // Folders and files

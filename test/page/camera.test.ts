@@ -89,7 +89,8 @@ describe("a camera", () => {
     const { emit, page, calls } = await openWithCamera();
     const overlay = page.locator("#dinoDegradedOverlay");
     await emit("onCameraStatus", status("warning", { messageKey: "dinoWarningIntegrationDegraded" }));
-    expect(await page.evaluate("document.activeElement.id")).toBe("dinoDegradedRestartButton");
+    // A pedal's Space must not press "Restart App".
+    expect(await page.evaluate("document.activeElement.id")).toBe("dinoDegradedOverlay");
     await emit("onCameraStatus", status("ready"));
     expect(await overlay.isVisible()).toBe(true);
     await page.keyboard.press("Enter");

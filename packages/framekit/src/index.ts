@@ -7,7 +7,7 @@ export {
   type JpegEncodeResult,
 } from "./jpeg/encode.ts";
 export { imageCodec } from "./jpeg/image-codec.ts";
-export { resolveKnownCameraDeviceName } from "./known-cameras.ts";
+export { resolveKnownCameraDeviceName, usbIds } from "./known-cameras.ts";
 export { openCaptureLayer } from "./layer.ts";
 export { type RawPixelFormat, rawFrameToRgba } from "./pixels/raw-frame.ts";
 export { mirrorRgba, swapRedBlueRgbaInPlace } from "./pixels/rgba.ts";

@@ -15,18 +15,20 @@ const GENERIC_NAMES = ["digital microscope"];
 
 /** The name of a known model, however the operating system reports it; any other name comes back unchanged. */
 export function resolveKnownCameraDeviceName(deviceId: string | null, name: string): string {
-  const usb = usbNumbers(deviceId ?? "");
+  const usb = usbIds(deviceId ?? "");
   const generic = GENERIC_NAMES.includes(name.trim().toLowerCase());
   const known = KNOWN_CAMERAS.find(
-    (camera) => camera.model.test(name) || (generic && camera.usb.join() === usb?.join()),
+    (camera) =>
+      camera.model.test(name) ||
+      (generic && camera.usb[0] === usb?.vendorId && camera.usb[1] === usb.productId),
   );
   return known?.name ?? name;
 }
 
 /** Windows and Linux write `vid_0c45&pid_62c1`; macOS ends a hexadecimal location with the two numbers. */
-function usbNumbers(deviceId: string): string[] | undefined {
+export function usbIds(deviceId: string): { vendorId: string; productId: string } | null {
   const match =
     /vid_([\da-f]{4})&pid_([\da-f]{4})/i.exec(deviceId) ??
     /^0x[\da-f]*([\da-f]{4})([\da-f]{4})$/i.exec(deviceId);
-  return match?.slice(1).map((number) => number.toLowerCase());
+  return match && { vendorId: match[1]!.toLowerCase(), productId: match[2]!.toLowerCase() };
 }

@@ -3,6 +3,7 @@ import type { Shell, ShellWindow } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX } from "../../shared/constants.ts";
 import { errorMessage } from "../bridge/error-details.ts";
 import { registerIpcHandlers } from "../bridge/register.ts";
+import { CustomCalibrationStore } from "../calibration/custom-calibration-store.ts";
 import { loadNativeStack } from "../camera/native/native-loader.ts";
 import { CameraService } from "../camera-service.ts";
 import { OrbelleCloudService } from "../cloud/cloud-service.ts";
@@ -75,6 +76,8 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
   shell.dialogs.useLanguage(() => getLanguage(shell));
   sharedState.proxyService = systemProxyService;
 
+  sharedState.calibrationStore = new CustomCalibrationStore(shell.folders.userData, shell.folders.home);
+
   log.info("Boot: load native stack");
   const nativeStack = loadNativeStack(shell);
 
@@ -91,6 +94,7 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     nativeStack,
     qualityAssessmentEnabled: settings.get().qualityAssessmentEnabled,
     settingsStore: settings,
+    customCalibrations: sharedState.calibrationStore,
     localMode: config.localMode === true,
   });
   // Both take a moment, and the browser is still starting: the page's first questions and photo need not wait.

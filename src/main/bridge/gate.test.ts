@@ -70,7 +70,7 @@ const ask = (channel: RequestChannel, payload?: unknown, sender = fromPage) =>
   handlers.get(channel)!(sender, payload) as Promise<Record<string, unknown>>;
 
 test("every channel of the contract has one handler", () => {
-  expect(handlers.size).toBe(88);
+  expect(handlers.size).toBe(89);
 });
 
 test.each<[string, Sender, RequestChannel, boolean]>([

@@ -9,6 +9,7 @@ import { captureHandlers } from "./handlers/capture.ts";
 import { cloudHandlers } from "./handlers/cloud.ts";
 import { dialogHandlers } from "./handlers/dialog.ts";
 import { localHandlers } from "./handlers/local.ts";
+import { microscopeHandlers } from "./handlers/microscope.ts";
 import { placeholderHandlers } from "./handlers/placeholders.ts";
 import { proxyHandlers } from "./handlers/proxy.ts";
 import { qualityHandlers } from "./handlers/quality.ts";
@@ -34,6 +35,7 @@ export function registerIpcHandlers(shell: Shell): void {
     ...cloudHandlers(shell),
     ...dialogHandlers(shell),
     ...localHandlers(shell, language),
+    ...microscopeHandlers(),
     ...proxyHandlers(),
     ...qualityHandlers(),
     ...sessionHandlers(),

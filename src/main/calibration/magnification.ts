@@ -1,24 +1,245 @@
-import type { CalibrationList, GScopeControlState } from "../../shared/contract/calibration.ts";
-import type { CameraScale } from "../camera/collaborators.ts";
+import { CALIBRATION_NONE_SENTINEL as NONE } from "../../shared/constants.ts";
+import type {
+  CalibrationList,
+  CalibrationOption,
+  GScopeControlState,
+} from "../../shared/contract/calibration.ts";
+import type { CameraDescriptor, FrameSize } from "../../shared/contract/camera.ts";
+import type { CameraCore } from "../camera/camera-core.ts";
+import type { CameraSettings } from "../camera/camera-host.ts";
+import type { CameraScale, WifiMicroscope } from "../camera/collaborators.ts";
+import { createLogger } from "../foundation/app-logger.ts";
+import type { VendorIntegrations } from "../microscopes/vendor-integrations.ts";
+import { VENDOR_TEXTS } from "../microscopes/vendor-texts.ts";
+import {
+  type CalibrationReference,
+  findRecommendedCalibrationFromReferences,
+  findReferenceById,
+  findReferencesByAspect,
+  imageWidthMillimeters,
+  magnificationsMatch,
+  sortReferences,
+} from "./calibration-utils.ts";
+import type { CustomCalibrationStore } from "./custom-calibration-store.ts";
+import { hasAutomaticScale, magnificationPayload, type ScaleSources } from "./magnification-payload.ts";
+import { rememberedChoice, resolutionChoice, type StoredChoice } from "./stored-choices.ts";
 
-/** The physical scale of the live picture. Not implemented yet: no scale is ever reported. */
+const NO_SIZE: FrameSize = { width: 0, height: 0 };
+
+const log = createLogger("camera-service");
+
+interface Needs extends Pick<CameraCore, "open" | "events"> {
+  readonly settingsStore: CameraSettings | null;
+  readonly customCalibrations: CustomCalibrationStore | null;
+  readonly vendor: Pick<VendorIntegrations, "dinoLite" | "gscope" | "bindInProgress">;
+  readonly wifi: { readonly wifiSource: Pick<WifiMicroscope, "magnification"> | null };
+}
+
+/** Which calibration is in force at one moment, and why. */
+interface EffectiveChoice extends ScaleSources {
+  /** The references that the selector lists. */
+  offered: CalibrationReference[];
+  /** The references that match the frame and the magnification that the device reports. */
+  usable: CalibrationReference[];
+  automatic: boolean;
+  recommendedId: string | null;
+  /** Null: automatic. */
+  selectedId: string | null;
+  stored: StoredChoice;
+  remembered: StoredChoice;
+}
+
+/**
+ * The physical scale of the open camera. `#decide` alone determines the calibration in force, and every decision is
+ * published, so the selector, the scale bar, photos and videos cannot disagree.
+ */
 export class Magnification implements CameraScale {
+  #lastPayload: string | null = null;
+  #dinoDegradedWarnedSessionId = -1;
+  /** By settings key: whether an automatic scale was available when the default choice was last applied. */
+  readonly #calibrationDefaultAvailabilityByKey = new Map<string | null, boolean>();
+  readonly #needs: Needs;
+
+  constructor(needs: Needs) {
+    this.#needs = needs;
+  }
+
   /** JSON text of the payload last sent to the page; null when none was. */
-  readonly lastMagnificationPayload: string | null = null;
+  get lastMagnificationPayload(): string | null {
+    return this.#lastPayload;
+  }
 
-  refreshMagnification(_sample?: GScopeControlState): void {}
+  /** Reads the device, unless the caller has just taken a `sample`, and sends the payload if it changed. */
+  refreshMagnification(sample?: GScopeControlState): void {
+    this.#refresh(sample);
+  }
 
-  resetCalibrationDefaultSession(): void {}
+  resendMagnification(): void {
+    this.#lastPayload = null;
+    this.#refresh();
+  }
 
-  resetCameraState(): void {}
+  resetCalibrationDefaultSession(): void {
+    this.#calibrationDefaultAvailabilityByKey.clear();
+  }
 
-  listCalibrations(): CalibrationList {
+  resetCameraState(): void {
+    this.#lastPayload = null;
+  }
+
+  /** Refreshes the magnification and describes the same decision as a list. */
+  listCalibrations(sample?: GScopeControlState): CalibrationList {
+    const choice = this.#refresh(sample);
     return {
-      options: [],
-      recommendedId: null,
-      selectedId: null,
-      activeId: null,
-      automaticCalibrationAvailable: false,
+      options: sortReferences(choice?.offered ?? []).map((reference) => this.#toOption(reference)),
+      recommendedId: choice?.recommendedId ?? null,
+      selectedId: choice?.selectedId ?? null,
+      activeId: choice?.active?.id ?? null,
+      automaticCalibrationAvailable: choice?.automatic ?? false,
     };
+  }
+
+  /** An id that is not usable selects the automatic scale if there is one, and otherwise no calibration. */
+  setManualCalibration(referenceId: string | null): CalibrationList {
+    const choice = this.#decide();
+    if (choice) this.#choose(choice, referenceId);
+    return this.listCalibrations();
+  }
+
+  /** Selects a new profile, unless the device has an automatic scale or the profile is for another aspect ratio. */
+  adoptCalibration(id: string): CalibrationList {
+    const choice = this.#decide();
+    if (choice?.automatic) this.#choose(choice, null);
+    else if (choice?.usable.some((reference) => reference.id === id)) this.#choose(choice, id);
+    return this.listCalibrations();
+  }
+
+  /** Deletes the open camera's entries that name a removed profile. The default takes the profile's place. */
+  forgetCalibration(id: string): CalibrationList {
+    const choice = this.#decide();
+    if (choice?.remembered.get() === id) choice.remembered.set(null);
+    if (choice?.stored.get() === id) this.#calibrationDefaultAvailabilityByKey.delete(choice.stored.key);
+    return this.listCalibrations();
+  }
+
+  #choose({ usable, automatic, stored, remembered }: EffectiveChoice, id: string | null): void {
+    const usableId = usable.find((reference) => reference.id === id)?.id ?? null;
+    stored.set(usableId ?? (automatic ? null : NONE));
+    if (usableId && !automatic) remembered.set(usableId);
+  }
+
+  #refresh(sample?: GScopeControlState): EffectiveChoice | null {
+    const { open, events } = this.#needs;
+    const camera = open.selectedCamera;
+    if (!camera) return null;
+    const choice = this.#decide(sample);
+    this.#warnOfDegradedDinoLite(camera);
+
+    const payload = choice && magnificationPayload(choice);
+    const text = JSON.stringify(payload);
+    if (text !== this.#lastPayload) {
+      this.#lastPayload = text;
+      events.send(
+        "camera:magnification",
+        payload && { ...payload, sessionId: open.cameraSessionId, cameraKey: camera.key },
+      );
+    }
+    return choice;
+  }
+
+  /** Null while the scale cannot be known. */
+  #decide(givenSample?: GScopeControlState): EffectiveChoice | null {
+    const { open, vendor, settingsStore } = this.#needs;
+    const camera = open.selectedCamera;
+    if (!camera) return null;
+    // A Dino-Lite streams before it is bound. A default profile would meanwhile be a guess at its magnification.
+    if (camera.source !== "wifi" && (vendor.bindInProgress || !open.selectedFormat)) return null;
+    const size = open.selectedFormat ?? NO_SIZE;
+
+    const { sample, reading } = this.#readDevice(camera, size, givenSample);
+    const automatic = hasAutomaticScale(reading);
+    const magnification = reading?.magnification ?? null;
+    const references = this.#referencesFor(size);
+    const usable = references.filter(
+      (reference) =>
+        imageWidthMillimeters(reference) !== null &&
+        (magnification === null || magnificationsMatch(reference.magnification, magnification)),
+    );
+    const findUsable = (id: string | null) => usable.find((reference) => reference.id === id) ?? null;
+    const recommended = findRecommendedCalibrationFromReferences(
+      camera.deviceName,
+      size,
+      usable,
+      sample?.focusPosition,
+    );
+
+    const stored = resolutionChoice(settingsStore, camera, size);
+    const remembered = rememberedChoice(settingsStore, camera);
+    const defaultId = automatic ? null : ((findUsable(remembered.get()) ?? recommended)?.id ?? NONE);
+    // A new camera session or a change of availability applies the default; an explicit choice lasts until then.
+    if (this.#calibrationDefaultAvailabilityByKey.get(stored.key) !== automatic) {
+      this.#calibrationDefaultAvailabilityByKey.set(stored.key, automatic);
+      stored.set(defaultId);
+    }
+    const storedId = stored.get();
+    const selectedId = findUsable(storedId) || (storedId === NONE && !automatic) ? storedId : defaultId;
+
+    return {
+      cameraType: camera.type,
+      reading,
+      sample,
+      // A Dino-Lite's magnification is continuous: its list would change with every touch of the dial.
+      offered: sample && magnification !== null ? usable : references,
+      usable,
+      automatic,
+      recommendedId: recommended?.id ?? null,
+      selectedId,
+      active: sample?.digitalZoomActive ? null : findUsable(selectedId),
+      stored,
+      remembered,
+    };
+  }
+
+  #readDevice(camera: CameraDescriptor, size: FrameSize, givenSample?: GScopeControlState) {
+    const { vendor, wifi } = this.#needs;
+    if (camera.source === "wifi") return { sample: null, reading: wifi.wifiSource?.magnification() ?? null };
+    if (camera.type !== "GSCOPE")
+      return { sample: null, reading: vendor.dinoLite.readMagnification(camera, size) };
+    const sample = givenSample ?? vendor.gscope.readGScopeControlState(size);
+    return { sample, reading: vendor.gscope.readGScopeMagnification(camera, size, sample) };
+  }
+
+  /** A custom reference hides a built-in one with the same id. */
+  #referencesFor(size: FrameSize): CalibrationReference[] {
+    const custom = this.#needs.customCalibrations?.listByAspect(size) ?? [];
+    const builtIn = findReferencesByAspect(size).filter(({ id }) => !custom.some((other) => other.id === id));
+    return [...custom, ...builtIn];
+  }
+
+  #toOption(reference: CalibrationReference): CalibrationOption {
+    const { createdTimestamp: _, focusPosition = null, ...values } = reference;
+    const readOnly = findReferenceById(reference.id) !== null;
+    const focus = focusPosition === null ? "" : ` · focus ${focusPosition}`;
+    return {
+      ...values,
+      wholeWidthMillimeters: imageWidthMillimeters(reference),
+      label: `${reference.sourceName} - ${Number(reference.magnification.toFixed(1))}x${focus}`,
+      readOnly,
+      imagePath: readOnly
+        ? null
+        : (this.#needs.customCalibrations?.getCalibrationImagePath(reference.id) ?? null),
+      focusPosition,
+    };
+  }
+
+  #warnOfDegradedDinoLite(camera: CameraDescriptor): void {
+    const { open, events, vendor } = this.#needs;
+    const sessionId = open.cameraSessionId;
+    const isDegraded = camera.type === "DINO_LITE" && camera.source !== "wifi" && vendor.dinoLite.degraded;
+    if (!isDegraded || this.#dinoDegradedWarnedSessionId === sessionId) return;
+    this.#dinoDegradedWarnedSessionId = sessionId;
+    log.warn("Dino-Lite AMR degradation warning sent to renderer", { sessionId, cameraKey: camera.key });
+    const key = "dinoWarningIntegrationDegraded";
+    events.emitCameraStatus("warning", VENDOR_TEXTS[key], false, camera, key);
   }
 }

@@ -32,6 +32,8 @@ export interface CameraStateOwner {
 export interface CameraScale extends CameraStateOwner {
   /** Called by the frame loop every 500 ms, except while vendor controls are being bound. */
   refreshMagnification(): void;
+  /** Sends the payload even if it is unchanged: a page that selects the running camera may have none. */
+  resendMagnification(): void;
   /** Called by every selection, after the previous camera has stopped. */
   resetCalibrationDefaultSession(): void;
 }

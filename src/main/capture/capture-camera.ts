@@ -12,7 +12,8 @@ interface CaptureScale {
   readonly lastMagnificationPayload: string | null;
   /** With a sample, the scale is computed from that reading instead of a new one. */
   refreshMagnification(sample?: GScopeControlState): void;
-  listCalibrations(): CalibrationList;
+  /** Refreshes the magnification too, so that the list and the payload describe the same reading. */
+  listCalibrations(sample?: GScopeControlState): CalibrationList;
 }
 
 /** The view of the camera that photos, recordings and sessions work with. */
@@ -80,7 +81,7 @@ export function createCaptureCamera({ host, core, scale, wifi, gscope }: Sources
     hasVideoProcAmp: () => imageControls.hasVideoProcAmp(),
     videoProcAmpGet: (deviceIndex, property) => imageControls.videoProcAmpGet(deviceIndex, property),
     refreshMagnification: (sample) => scale.refreshMagnification(sample),
-    listCalibrations: () => scale.listCalibrations(),
+    listCalibrations: (sample) => scale.listCalibrations(sample),
     send: (channel, payload) => events.send(channel, payload),
   };
 }

@@ -1,8 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Microscope, openCameraService } from "../../../test/microscope.ts";
-import type { CameraApp } from "../camera/camera-host.ts";
 import type { VendorBindingResult } from "../camera/collaborators.ts";
-import type { DinoLiteSetupProblem } from "./vendor-integrations.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -49,60 +47,5 @@ test.each([true, false])(
     );
     expect(microscope.running).toBeNull();
     expect(service.core.open.selectedCamera).toBeNull();
-  },
-);
-
-const GUIDE = "Open .NET Framework 3.5 Setup Guide";
-const DOWNLOAD = "Open Dino-Lite Downloads";
-
-test.each<[string, boolean, Partial<DinoLiteSetupProblem> | Error | null, string[], RegExp]>([
-  ["no driver", false, null, [DOWNLOAD], /^Install Dino-Capture first/],
-  ["no component, and the check fails", true, new Error("no registry"), [GUIDE], /requires/],
-  [
-    "no component, both missing",
-    true,
-    { dotNet35Installed: false, dinoCaptureInstalled: false },
-    [DOWNLOAD, GUIDE],
-    /^Install Dino-Capture so/,
-  ],
-  [
-    "no component, all unknown",
-    true,
-    { dotNet35Installed: null, dinoCaptureInstalled: null },
-    [GUIDE],
-    /requires/,
-  ],
-  [
-    "no component, only the driver missing",
-    true,
-    { dotNet35Installed: true, dinoCaptureInstalled: false },
-    [DOWNLOAD],
-    /^Install Dino-Capture first/,
-  ],
-])(
-  "a Dino-Lite that cannot be read offers help: %s",
-  async (_name, componentFailed, setup, links, detail) => {
-    const message = vi.fn(async () => 0);
-    const openExternal = vi.fn(async () => {});
-    const app = { version: "1", locale: "en", dialogs: { message }, openExternal } as unknown as CameraApp;
-    const { service } = openCameraService(new Microscope(), { app });
-    const { vendor } = service;
-    vendor.classifyCamera = () => "DINO_LITE";
-    vendor.dinoNeedsDriverSetup = !componentFailed;
-    vendor.dinoDnxLoadFailed = componentFailed;
-    vendor.detectDinoLiteSetupProblem = async () => {
-      if (setup instanceof Error) throw setup;
-      return setup as DinoLiteSetupProblem | null;
-    };
-    await service.selectCamera();
-    service.stopCamera();
-    expect(message).toHaveBeenCalledWith(
-      expect.objectContaining({
-        buttons: [...links, "OK"],
-        cancelButton: links.length,
-        detail: expect.stringMatching(detail),
-      }),
-    );
-    expect(openExternal).toHaveBeenCalledTimes(1);
   },
 );

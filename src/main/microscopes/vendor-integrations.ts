@@ -1,49 +1,115 @@
-import type { CameraDescriptor, CameraType } from "../../shared/contract/camera.ts";
+import type { VendorCalls } from "@quillon/framekit";
+import type { CameraDescriptor } from "../../shared/contract/camera.ts";
 import type { VendorBindingResult, VendorControls } from "../camera/collaborators.ts";
+import { classifyCamera } from "./classify-camera.ts";
+import { DinoLite, type DinoLiteLibraries } from "./dino-lite/dino-lite.ts";
+import { GScope } from "./gscope/gscope.ts";
+import { VendorSdk } from "./vendor-sdk.ts";
+import { type VendorTextKey, warningOf } from "./vendor-texts.ts";
 
-/** What the Dino-Lite driver needs of Windows; null where the check itself failed. */
-export interface DinoLiteSetupProblem {
-  dotNet35Installed: boolean | null;
-  dinoCaptureInstalled: boolean | null;
-  dotNet35CheckError: string | null;
-  dinoCaptureCheckError: string | null;
-}
+const CAPILLAROSCOPE_WARNINGS = {
+  unavailable: "capillaroscopeWarningUnavailable",
+  ambiguous: "capillaroscopeWarningAmbiguous",
+  refused: "capillaroscopeWarningSelectionFailed",
+} as const;
 
-/** The microscope makers' SDKs. Not implemented yet: every camera is treated as generic. */
+/**
+ * Binds the selected USB camera to its maker's SDK. At most one device is bound. Video never passes through here,
+ * and no SDK failure is thrown: it becomes a warning, a refusal or a missing reading.
+ */
 export class VendorIntegrations implements VendorControls {
-  /** The selected Dino-Lite is visible to the system, but its driver is missing. */
-  dinoNeedsDriverSetup = false;
-  /** The component that the selected Dino-Lite needs did not load. */
-  dinoDnxLoadFailed = false;
+  readonly dinoLite: DinoLite;
+  readonly gscope: GScope;
+  /** Used for the capture button only. */
+  readonly #capillaroscope: VendorSdk;
+  readonly #sdks: readonly VendorSdk[];
+  #deviceIdsAtStart: ReadonlySet<string> | undefined;
+  #lifecycle: Promise<unknown> = Promise.resolve();
+  #pendingBinds = 0;
 
-  classifyCamera(_camera: CameraDescriptor): CameraType {
-    return "GENERIC";
+  constructor(native: VendorCalls, libraries: DinoLiteLibraries = {}) {
+    this.dinoLite = new DinoLite(native, libraries);
+    this.gscope = new GScope(native);
+    this.#capillaroscope = new VendorSdk(native, "capillaroscope");
+    this.#sdks = [this.dinoLite.sdk, this.gscope.sdk, this.#capillaroscope];
   }
 
-  recordGenericCameraScan(_cameras: readonly CameraDescriptor[]): void {}
-
-  async refreshNativeDeviceCaches(): Promise<void> {}
-
-  shouldBindAfterCameraStart(_camera: CameraDescriptor): boolean {
-    return false;
+  /** While this is true, a missing reading does not mean that the device has none. */
+  get bindInProgress(): boolean {
+    return this.#pendingBinds > 0;
   }
 
-  async bindToSelectedCamera(_camera: CameraDescriptor): Promise<VendorBindingResult> {
-    return { ok: true, warning: null, warningKey: null };
+  classifyCamera = classifyCamera;
+
+  recordGenericCameraScan(cameras: readonly CameraDescriptor[]): void {
+    this.#deviceIdsAtStart ??= new Set(cameras.map(({ deviceId }) => deviceId));
   }
 
-  /** Null on systems other than Windows. */
-  async detectDinoLiteSetupProblem(): Promise<DinoLiteSetupProblem | null> {
-    return null;
+  refreshNativeDeviceCaches(): Promise<void> {
+    return this.#enqueue(async () => {
+      await Promise.all([this.dinoLite.refresh(), this.gscope.sdk.refresh(), this.#capillaroscope.refresh()]);
+    });
   }
 
-  pollHardwareCapture(_camera: CameraDescriptor): boolean {
-    return false;
+  /** The Dino-Lite backends accept commands only while the camera streams. */
+  shouldBindAfterCameraStart(camera: CameraDescriptor): boolean {
+    return camera.type === "DINO_LITE";
   }
 
-  diagnosticsState(): Record<string, unknown> {
-    return {};
+  bindToSelectedCamera(camera: CameraDescriptor): Promise<VendorBindingResult> {
+    this.#pendingBinds += 1;
+    return this.#enqueue(async () => {
+      for (const sdk of this.#sdks) sdk.unbind();
+      const warning = await this.#bind(camera);
+      const ok = camera.type === "GENERIC" || this.#sdks.some((sdk) => sdk.isBoundTo(camera));
+      return { ok, ...warningOf(warning) };
+    }).finally(() => {
+      this.#pendingBinds -= 1;
+    });
   }
 
-  async dispose(): Promise<void> {}
+  pollHardwareCapture(camera: CameraDescriptor): boolean {
+    return [this.dinoLite, this.gscope.sdk, this.#capillaroscope].some((family) => family.pollButton(camera));
+  }
+
+  diagnosticsState() {
+    const describe = ({ initialized, deviceCount, selectedIndex }: VendorSdk) => ({
+      initialized,
+      deviceCount,
+      selectedIndex,
+    });
+    return {
+      dinoLite: { ...describe(this.dinoLite.sdk), backend: this.dinoLite.backend },
+      gscope: describe(this.gscope.sdk),
+      capillaroscope: describe(this.#capillaroscope),
+    };
+  }
+
+  dispose(): Promise<void> {
+    return this.#enqueue(async () => {
+      await Promise.all(this.#sdks.map((sdk) => sdk.dispose()));
+    });
+  }
+
+  async #bind(camera: CameraDescriptor): Promise<VendorTextKey | null> {
+    switch (camera.type) {
+      case "DINO_LITE":
+        return this.dinoLite.bind(camera, this.#deviceIdsAtStart?.has(camera.deviceId) === false);
+      case "GSCOPE":
+        return this.gscope.bind(camera);
+      case "CAPILLAROSCOPE": {
+        const failure = await this.#capillaroscope.bind(camera);
+        return failure && CAPILLAROSCOPE_WARNINGS[failure];
+      }
+      case "GENERIC":
+        return null;
+    }
+  }
+
+  /** Refresh, bind and dispose run one at a time, in call order. */
+  #enqueue<T>(operation: () => Promise<T>): Promise<T> {
+    const result = this.#lifecycle.then(operation);
+    this.#lifecycle = result.catch(() => {});
+    return result;
+  }
 }

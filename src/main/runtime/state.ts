@@ -5,6 +5,7 @@ import type {
   PendingUpdate,
   TemporaryCaptureCloseState,
 } from "../../shared/contract/index.ts";
+import type { CustomCalibrationStore } from "../calibration/custom-calibration-store.ts";
 import type { CameraService } from "../camera-service.ts";
 import type { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
@@ -17,7 +18,7 @@ export interface SharedState {
   // Null before boot has created the service, and again once shut-down has released it.
   cameraService: CameraService | null;
   settingsStore: AppSettingsStore | null;
-  calibrationStore: { getFolderPath(): string } | null;
+  calibrationStore: CustomCalibrationStore | null;
   cloudService: OrbelleCloudService | null;
   proxyService: ProxyService | null;
   appConfig: AppConfig | null;

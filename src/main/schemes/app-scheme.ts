@@ -101,13 +101,20 @@ export interface AppSchemeOptions {
   fetch(url: URL, init: RequestInit): Promise<Response>;
 }
 
+const currentSessionFolder = () => sharedState.cameraService?.capture.sessionPath ?? "";
+
+/** The folders whose files the page may read. */
+export function fileRouteRoots({ folders }: Shell): string[] {
+  const calibrations = sharedState.calibrationStore?.folders ?? [];
+  return [currentSessionFolder(), ...calibrations, folders.userData, folders.temporary].filter(Boolean);
+}
+
 /** Serves the page and the files that it may show. */
 export function registerAppProtocol(shell: Shell): void {
-  const { application, userData, temporary } = shell.folders;
   const respond = createAppScheme({
-    pageFolder: join(application, RENDERER_ROOT),
-    sessionFolder: () => sharedState.cameraService?.capture.sessionPath ?? "",
-    otherFolders: () => [sharedState.calibrationStore?.getFolderPath() ?? "", userData, temporary],
+    pageFolder: join(shell.folders.application, RENDERER_ROOT),
+    sessionFolder: currentSessionFolder,
+    otherFolders: () => fileRouteRoots(shell),
     userAgent: buildOrbelleHttpUserAgent({ appVersion: shell.version }),
     fetch: networkFetch,
   });

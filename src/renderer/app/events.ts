@@ -1,4 +1,5 @@
 import type { SettingsChangedEvent } from "../../shared/contract/index.ts";
+import { registerCalibrationEvents } from "../calibration/events.ts";
 import { registerCameraEvents } from "../camera/events.ts";
 import {
   handleCameraError,
@@ -17,6 +18,7 @@ import { onPageEvent } from "../core/page-events.ts";
 import { state } from "../core/state.ts";
 import { registerDialogEvents } from "../dialogs/events.ts";
 import { registerDinoControlEvents } from "../microscopes/dino-lite.ts";
+import { registerGScopeControlEvents } from "../microscopes/gscope.ts";
 import { renderQualityIndicator } from "../preview/quality-indicator.ts";
 import { handlePreviewFrameEvent, handlePreviewPortMessage } from "../preview/transport.ts";
 import { registerSettingsEvents } from "../settings/events.ts";
@@ -78,6 +80,8 @@ export function registerEvents() {
 
   registerCameraEvents();
   registerDinoControlEvents();
+  registerGScopeControlEvents();
+  registerCalibrationEvents();
 
   registerCloudEvents();
   registerSettingsEvents();

@@ -1,3 +1,4 @@
+import { renderCalibrationSelector } from "../calibration/selector.ts";
 import { populateCameraSelect } from "../camera/selects.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
@@ -41,6 +42,7 @@ export function applyLanguageTexts() {
     dom[id].textContent = idle ? localModeText(key) : text;
   });
   setMagnification(state.magnification);
+  renderCalibrationSelector();
   dom.includeWifiCamerasToggle.checked = state.settings.includeWifiCameras === true;
 }
 

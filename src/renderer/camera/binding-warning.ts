@@ -32,3 +32,11 @@ export function applyVendorBindingWarningIfAny(): boolean {
   setCameraStatus(state.lastVendorBindingWarning, "warning");
   return true;
 }
+
+/** Like `applyVendorBindingWarningIfAny`, and else shows a warning about the scale, which can precede the first frame. */
+export function applyCameraWarningIfAny(): boolean {
+  if (applyVendorBindingWarningIfAny()) return true;
+  if (!state.lastMagnificationWarning) return false;
+  setCameraStatus(state.lastMagnificationWarning, "warning");
+  return true;
+}

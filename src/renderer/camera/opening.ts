@@ -15,13 +15,14 @@ import { previewModeLabel } from "../preview/diagnostics.ts";
 import { resetPreviewMetrics } from "../preview/statistics.ts";
 import { replacePreviewCanvas } from "../preview/surface.ts";
 import { closePreviewPort } from "../preview/transport.ts";
-import { applyVendorBindingWarningIfAny } from "./binding-warning.ts";
+import { applyCameraWarningIfAny } from "./binding-warning.ts";
 import { restoreCameraLook } from "./image-controls-dialog.ts";
 import { applyCameraMirrorPreference, cancelPendingCameraControlRestore } from "./preferences.ts";
 import { chosenFormat, isWifi, populateCameraSelect, rememberManualSelection, sizeKey } from "./selects.ts";
 
 /** Makes every answer that is still on its way stale, and shows that there is no picture now. */
 export function beginCameraChange(): number {
+  void emitPageEvent("cameraChanging");
   cancelPendingCameraControlRestore();
   setCameraReady(false);
   backToLiveViewer();
@@ -77,9 +78,8 @@ async function openSelectedCamera() {
     }
     if (Number.isFinite(result.sessionId)) state.cameraSessionId = result.sessionId;
     state.lastStreamingStatus = streamingText(result);
-    state.lastMagnificationWarning = null;
     // The "ready" event can come before this answer.
-    if (!applyVendorBindingWarningIfAny() && state.cameraReady) setStreamingStatus(state.lastStreamingStatus);
+    if (!applyCameraWarningIfAny() && state.cameraReady) setStreamingStatus(state.lastStreamingStatus);
   } catch (error) {
     if (generation !== state.cameraSelectionGeneration) return;
     setCameraReady(false);

@@ -3,6 +3,7 @@ import type {
   HardwareTriggerEvent,
   MagnificationPayload,
 } from "../../shared/contract/index.ts";
+import { refreshCalibrationOptionsInBackground } from "../calibration/selector.ts";
 import { setCameraReady } from "../capture/capture-controls.ts";
 import { doHardwareCapture } from "../capture/photo.ts";
 import { dom } from "../core/dom.ts";
@@ -13,7 +14,7 @@ import { state } from "../core/state.ts";
 import { clearWarning, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
 import { translate, translateSent } from "../core/translate.ts";
 import { setMagnification } from "../preview/magnification-badge.ts";
-import { applyVendorBindingWarningIfAny } from "./binding-warning.ts";
+import { applyCameraWarningIfAny, applyVendorBindingWarningIfAny } from "./binding-warning.ts";
 import { cancelPendingCameraControlRestore } from "./preferences.ts";
 
 const isOtherCamera = (cameraKey: string | null | undefined) =>
@@ -44,6 +45,7 @@ export function handleCameraStatus(event: CameraStatusEvent) {
     case "connecting": {
       state.cameraFatalSessionId = 0;
       state.lastVendorBindingWarning = null;
+      state.lastMagnificationWarning = null;
       setCameraReady(false);
       // The scale of the camera before says nothing about this one's pictures.
       setMagnification(null);
@@ -55,7 +57,7 @@ export function handleCameraStatus(event: CameraStatusEvent) {
     case "ready":
       state.cameraFatalSessionId = 0;
       setCameraReady(true);
-      if (!applyVendorBindingWarningIfAny()) setStreamingStatus(state.lastStreamingStatus || text);
+      if (!applyCameraWarningIfAny()) setStreamingStatus(state.lastStreamingStatus || text);
       break;
     case "warning":
       state.lastVendorBindingWarning = text || null;
@@ -93,13 +95,18 @@ export function handleMagnification(payload: MagnificationPayload | null) {
     payload && (payload.cameraKey !== state.selectedCameraKey || payload.sessionId !== state.cameraSessionId);
   if (isStale) return;
   setMagnification(payload);
+  // A new reading can change which calibration is in force.
+  refreshCalibrationOptionsInBackground();
   if (payload?.warning) {
     const warning = translateSent(payload.warningKey, payload.warning, payload.warningParams);
     state.lastMagnificationWarning = warning;
     setCameraStatus(warning, "warning");
-  } else if (clearWarning("lastMagnificationWarning") && !applyVendorBindingWarningIfAny()) {
+    return;
+  }
+  if (clearWarning("lastMagnificationWarning") && !applyVendorBindingWarningIfAny()) {
     setStreamingStatus(state.lastStreamingStatus);
   }
+  state.lastMagnificationWarning = null;
 }
 
 /** A button on the microscope takes a photo. */

@@ -1,5 +1,6 @@
 import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { emitPageEvent } from "../core/page-events.ts";
 import { activeUiMode, type PageCapture, state } from "../core/state.ts";
 import { failureStatus, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
@@ -111,6 +112,7 @@ async function requestPhoto() {
   }
   if (submissionId) Object.assign(capture, { uploadStatus: "pending", remoteSubmissionId: submissionId });
   addCapture(capture);
+  void emitPageEvent("photoTaken", capture);
   if (capture.sessionPath) setSessionPath(capture.sessionPath);
   // Whoever opened a capture or chose another position meanwhile stays there.
   const isElsewhere = isViewing() || state.selectedFinger !== finger || state.selectedSector !== fingerSector;

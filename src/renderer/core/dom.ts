@@ -240,6 +240,7 @@ const ELEMENTS = {
   textPromptConfirmButton: "button",
   // G-Scope working distance dialog
   gscopeWorkingDistanceDialog: "dialog",
+  gscopeWorkingDistanceCloseButton: "button",
   // Calibration dialog
   calibrationDialog: "dialog",
   calibrationImage: "img",

@@ -43,6 +43,7 @@ const codeMessages: Readonly<Record<string, TextKey>> = {
   APP_ERROR_CALIBRATION_IMAGE_NOT_FOUND: "appErrorCalibrationImageNotFound",
   APP_ERROR_CALIBRATION_INVALID_MAGNIFICATION: "appErrorCalibrationInvalidMagnification",
   APP_ERROR_CALIBRATION_INVALID_DISTANCE: "appErrorCalibrationInvalidDistance",
+  APP_ERROR_CALIBRATION_NO_LINE: "calibrationStatusDrawLineFirst",
   APP_ERROR_CALIBRATION_GSCOPE_ZOOM_ACTIVE: "appErrorCalibrationGscopeZoomActive",
   APP_ERROR_CALIBRATION_GSCOPE_MAGNIFICATION_MISMATCH: "appErrorCalibrationGscopeMagnificationMismatch",
   ERR_PROXY_AUTH_REQUESTED: "apiErrorHttp407",

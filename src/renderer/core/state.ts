@@ -67,10 +67,13 @@ export const QUALITY_LABEL_KEYS: Readonly<Record<string, TextKey>> = {
   LOW_MAGNIFICATION: "qualityLabelLowMagnification",
 };
 
-/** An explicit choice of no calibration; no value at all means automatic. */
-export const CALIBRATION_NONE_SENTINEL = "__NONE__";
-export const CALIBRATION_MIN_MAGNIFICATION = 1;
-export const CALIBRATION_MAX_MAGNIFICATION = 750;
+export const NO_CALIBRATIONS: CalibrationList = {
+  options: [],
+  recommendedId: null,
+  selectedId: null,
+  activeId: null,
+  automaticCalibrationAvailable: false,
+};
 
 export const ORG_CONFIG_PATIENT_ID_MODE_KEY = "PATIENT_ID_MODE";
 export const ORG_CONFIG_PATIENT_ID_MODE_ONLY_AUTOMATIC = "ONLY_AUTOMATIC";
@@ -137,13 +140,7 @@ export const state = {
   /** Width and height joined by "x", or "auto" for a Wi-Fi camera's own stream. */
   selectedResolution: null as string | null,
   magnification: null as MagnificationPayload | null,
-  calibration: {
-    options: [],
-    recommendedId: null,
-    selectedId: null,
-    activeId: null,
-    automaticCalibrationAvailable: false,
-  } as CalibrationList,
+  calibration: NO_CALIBRATIONS,
   quality: null as QualityAssessment | null,
   nativeDiagnostics: null as NativeStackDiagnostics | null,
   previewPort: null as MessagePort | null,

@@ -73,7 +73,8 @@ async function toggleDinoLed() {
 
 function showDinoDegradedOverlay() {
   dom.dinoDegradedOverlay.classList.remove("hidden");
-  dom.dinoDegradedRestartButton.focus();
+  // No button gets the focus, because a pedal's Space would press it.
+  dom.dinoDegradedOverlay.focus();
 }
 
 function hideDinoDegradedOverlay() {

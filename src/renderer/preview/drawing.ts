@@ -1,6 +1,7 @@
 // Draws each live frame by the fastest way that this machine and the frame's format allow.
 import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
+import { emitPageEvent } from "../core/page-events.ts";
 import { hidePreviewPlaceholder } from "../core/preview-placeholder.ts";
 import { state } from "../core/state.ts";
 import { convertFrame } from "./color-conversion.ts";
@@ -106,6 +107,7 @@ export async function drawFrame(message: PreviewFrameMessage): Promise<boolean> 
     noteRenderFailure("invalid-preview-frame", error, pixelFormat, details);
     return false;
   }
+  void emitPageEvent("previewFrameReceived", frame.width, frame.height);
   ensureCanvasSize(frame.width, frame.height);
   try {
     const webgl = ensureWebGL();

@@ -56,6 +56,7 @@ export const BRIDGE_MEMBERS = {
   setManualCalibration: ask("calibration:set"),
   captureCalibrationFrame: ask("calibration:capture-frame"),
   pickCalibrationImage: ask("calibration:pick-image"),
+  discardCalibrationImage: ask("calibration:discard-image"),
   saveCalibration: ask("calibration:save"),
   removeCalibration: ask("calibration:remove"),
   setDinoMicrotouch: ask("camera:dino:set-microtouch"),

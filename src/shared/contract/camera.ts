@@ -2,9 +2,12 @@ import type { CameraType } from "../constants.ts";
 
 export type { CameraType };
 
-export interface CameraFormat {
+export interface FrameSize {
   width: number;
   height: number;
+}
+
+export interface CameraFormat extends FrameSize {
   /** Frames per second; 0 when the backend gives none. */
   frameRate: number;
   /** The backend's name of the pixel format, such as "NV12", "YUY2" or "MJPG". */

@@ -88,6 +88,7 @@ export interface Requests {
   "calibration:set": [{ referenceId: string | null }, calibration.CalibrationList];
   "calibration:capture-frame": [undefined, calibration.CalibrationFrameResult];
   "calibration:pick-image": [undefined, calibration.PickedCalibrationImage];
+  "calibration:discard-image": [undefined, { discarded: boolean }];
   "calibration:save": [calibration.CalibrationSaveRequest, calibration.CalibrationList];
   "calibration:remove": [{ id: string }, calibration.CalibrationList];
   "camera:dino:set-microtouch": [{ enabled: boolean }, calibration.MicrotouchResult];

@@ -1,10 +1,34 @@
 import type { Shell } from "@vistrel/shell";
 import type { LanguageCode } from "../../../shared/contract/index.ts";
+import { mainText } from "../../foundation/texts/index.ts";
+import { safeString } from "../../foundation/utils.ts";
+import { requireServices } from "../../runtime/services.ts";
+import { fileRouteRoots } from "../../schemes/app-scheme.ts";
 import type { Handlers } from "../gate.ts";
-import { pickCalibrationImage } from "../operations/calibration-image.ts";
+
+const IMAGE_EXTENSIONS = ["jpg", "jpeg", "png", "gif", "tif", "tiff", "bmp", "webp"];
+
+const camera = () => requireServices().camera;
 
 export function calibrationHandlers(shell: Shell, language: LanguageCode) {
   return {
-    "calibration:pick-image": () => pickCalibrationImage(shell, language),
+    "calibration:list": () => camera().magnification.listCalibrations(),
+    "calibration:set": (request) =>
+      camera().magnification.setManualCalibration(safeString(request?.referenceId)),
+    "calibration:capture-frame": () => camera().calibrationEditor.captureCalibrationFrame(),
+    "calibration:pick-image": async () => {
+      const path = await shell.dialogs.openFile({
+        title: mainText(language, "calibrationPickImageTitle"),
+        filters: [{ name: mainText(language, "calibrationPickImagesFilter"), extensions: IMAGE_EXTENSIONS }],
+      });
+      return path ? camera().calibrationImages.copyPickedImage(path) : { path: null, focusPosition: null };
+    },
+    "calibration:discard-image": () => {
+      camera().calibrationImages.discard();
+      return { discarded: true };
+    },
+    "calibration:save": (request) =>
+      camera().calibrationEditor.saveCalibration(request ?? {}, fileRouteRoots(shell)),
+    "calibration:remove": (request) => camera().calibrationEditor.removeCalibration(request?.id),
   } satisfies Partial<Handlers>;
 }

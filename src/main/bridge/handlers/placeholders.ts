@@ -14,21 +14,8 @@ const refuse = (what: string) => () => {
 export function placeholderHandlers() {
   return {
     // Calibration
-    "calibration:list": () => requireServices().camera.magnification.listCalibrations(),
-    "calibration:set": refuse("Calibration"),
-    "calibration:capture-frame": refuse("Calibration"),
-    "calibration:save": refuse("Calibration"),
-    "calibration:remove": refuse("Calibration"),
 
     // Microscope controls
-    "camera:dino:set-microtouch": refuse("The control of this microscope"),
-    "camera:dino:toggle-led": refuse("The control of this microscope"),
-    "camera:dino:led-capabilities": refuse("The control of this microscope"),
-    "camera:gscope:state": refuse("The control of this microscope"),
-    "camera:gscope:autofocus": refuse("The control of this microscope"),
-    "camera:gscope:set-focus": refuse("The control of this microscope"),
-    "camera:gscope:focus-step": refuse("The control of this microscope"),
-    "camera:gscope:set-led": refuse("The control of this microscope"),
 
     // Quality
 

@@ -29,7 +29,7 @@ interface Needs extends Pick<CameraCore, "native" | "backend" | "open" | "events
   readonly binding: VendorBinding;
   readonly vendor: Pick<VendorControls, "shouldBindAfterCameraStart" | "bindToSelectedCamera">;
   readonly driverSetup: DriverSetup;
-  readonly scale: Pick<CameraScale, "resetCalibrationDefaultSession">;
+  readonly scale: Pick<CameraScale, "resetCalibrationDefaultSession" | "resendMagnification">;
   readonly wifi: Pick<WifiCameraProvider, "selectWifiCamera" | "wifiStopPromise">;
   stopCamera(): void;
 }
@@ -196,6 +196,7 @@ export class CameraSelection {
       firstPreviewFrameReceived: firstFrame.firstPreviewFrameReceived,
     });
     if (firstFrame.firstPreviewFrameReceived) firstFrame.emitReadyStatus();
+    this.#needs.scale.resendMagnification();
     return { camera, format, startResult: 0, sessionId: open.cameraSessionId };
   }
 }

@@ -130,10 +130,13 @@ export class PhotoCapture {
     if (device.source === "wifi") {
       await camera.wifiSource?.snapshot();
       requireSameCamera();
-      camera.refreshMagnification();
     }
     const { gscope } = camera;
-    if (device.type !== "GSCOPE" || !gscope) return null;
+    if (device.type !== "GSCOPE" || !gscope) {
+      // The frame loop's last reading can be 500 ms old.
+      camera.refreshMagnification();
+      return null;
+    }
 
     for (let attempt = 1; ; attempt++) {
       const format = camera.selectedFormat;

@@ -131,12 +131,12 @@ function effectiveFrameRate({ framesWritten, durationMs }: VideoRecordingStatus)
 }
 
 function calibrationOf(camera: CaptureCamera) {
-  const payload = publishedMagnification(camera);
   const sample =
     camera.selectedCamera?.type === "GSCOPE"
       ? camera.gscope?.readGScopeControlState(camera.selectedFormat)
-      : null;
-  const { activeId, selectedId, recommendedId, options } = camera.listCalibrations();
+      : undefined;
+  const { activeId, selectedId, recommendedId, options } = camera.listCalibrations(sample);
+  const payload = publishedMagnification(camera);
   const active = options.find(({ id }) => id === activeId);
   return {
     activeId,
@@ -144,9 +144,9 @@ function calibrationOf(camera: CaptureCamera) {
     recommendedId,
     activeReference: active ? referenceOf(active) : null,
     source: payload?.calibrationSource ?? (payload?.automatic ? "automatic" : null),
-    sourceName: payload?.sourceName || active?.sourceName || null,
-    magnification: payload?.magnification ?? active?.magnification ?? null,
-    wholeWidthMillimeters: payload?.wholeWidthMillimeters ?? active?.wholeWidthMillimeters ?? null,
+    sourceName: payload?.sourceName || null,
+    magnification: payload?.magnification ?? null,
+    wholeWidthMillimeters: payload?.wholeWidthMillimeters ?? null,
     warning: payload?.warning || null,
     focusPosition: sample?.focusPosition ?? null,
     digitalZoomStatus: sample?.digitalZoom ?? null,

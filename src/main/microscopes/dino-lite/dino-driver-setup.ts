@@ -1,29 +1,33 @@
-import type { CameraHost } from "../camera/camera-host.ts";
-import type { DriverSetup } from "../camera/collaborators.ts";
-import { createLogger, describeError } from "../foundation/app-logger.ts";
-import { DEPLOYMENT } from "../foundation/configuration/deployment.ts";
-import { type MainTextKey, mainText, resolveLanguage } from "../foundation/texts/index.ts";
-import type { DinoLiteSetupProblem, VendorIntegrations } from "./vendor-integrations.ts";
+import type { CameraHost } from "../../camera/camera-host.ts";
+import type { DriverSetup } from "../../camera/collaborators.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { DEPLOYMENT } from "../../foundation/configuration/deployment.ts";
+import { type MainTextKey, mainText, resolveLanguage } from "../../foundation/texts/index.ts";
+import type { DinoLite } from "./dino-lite.ts";
+import { type DinoLiteSetupProblem, detectDinoLiteSetupProblem } from "./dino-lite-setup-check.ts";
 
 const log = createLogger("camera-service");
+
+type BindOutcome = Pick<DinoLite, "needsDriverSetup" | "dnxLoadFailed">;
 
 /** Shows setup help when a Dino-Lite streams but cannot be controlled because its driver is missing. */
 export class DinoDriverSetup implements DriverSetup {
   readonly #host: CameraHost;
-  readonly #vendor: VendorIntegrations;
+  readonly #dinoLite: BindOutcome;
+  readonly #detectProblem: typeof detectDinoLiteSetupProblem;
 
-  constructor(host: CameraHost, vendor: VendorIntegrations) {
+  constructor(host: CameraHost, dinoLite: BindOutcome, detectProblem = detectDinoLiteSetupProblem) {
     this.#host = host;
-    this.#vendor = vendor;
+    this.#dinoLite = dinoLite;
+    this.#detectProblem = detectProblem;
   }
 
   async offerDinoDriverSetup(assertCurrent: () => void): Promise<void> {
     const { app, mainWindow, settingsStore } = this.#host;
-    const vendor = this.#vendor;
-    const componentFailed = vendor.dinoDnxLoadFailed;
-    if (!mainWindow || mainWindow.closed || !(vendor.dinoNeedsDriverSetup || componentFailed)) return;
+    const { needsDriverSetup, dnxLoadFailed: componentFailed } = this.#dinoLite;
+    if (!mainWindow || mainWindow.closed || !(needsDriverSetup || componentFailed)) return;
 
-    const setup = componentFailed ? await checkSetup(vendor) : null;
+    const setup = componentFailed ? await checkSetup(this.#detectProblem) : null;
     assertCurrent();
     // An unknown answer still offers the guide, but not a download that may be needless.
     const offersGuide = componentFailed && setup?.dotNet35Installed !== true;
@@ -66,9 +70,11 @@ export class DinoDriverSetup implements DriverSetup {
   }
 }
 
-async function checkSetup(vendor: VendorIntegrations): Promise<DinoLiteSetupProblem | null> {
+async function checkSetup(
+  detectProblem: typeof detectDinoLiteSetupProblem,
+): Promise<DinoLiteSetupProblem | null> {
   try {
-    const setup = await vendor.detectDinoLiteSetupProblem();
+    const setup = await detectProblem();
     if (setup) log.info("Dino-Lite Windows setup prerequisite check", setup);
     return setup;
   } catch (error) {

@@ -1,0 +1,44 @@
+import { createHash } from "node:crypto";
+import type { CameraDescriptor, FrameSize } from "../../shared/contract/camera.ts";
+import type { CameraSettings } from "../camera/camera-host.ts";
+import { normalizeDeviceId } from "../foundation/utils.ts";
+
+/** One entry of the setting `manualCalibrationOverrides`. */
+export interface StoredChoice {
+  /** Null when the camera has no identity or frame size yet: reads then give null and writes do nothing. */
+  readonly key: string | null;
+  get(): string | null;
+  /** Null deletes the entry. */
+  set(value: string | null): void;
+}
+
+/** The choice for one camera model at one resolution: a reference id, "__NONE__", or null for automatic. */
+export function resolutionChoice(
+  settings: CameraSettings | null,
+  camera: CameraDescriptor,
+  { width, height }: FrameSize,
+) {
+  const device = normalizeDeviceId(camera.deviceId.trim());
+  return storedChoice(settings, device && width > 0 && height > 0 ? `${device}::${width}x${height}` : null);
+}
+
+/** The profile last chosen for this camera while it had no automatic scale. It carries over to later sessions. */
+export function rememberedChoice(settings: CameraSettings | null, camera: CameraDescriptor) {
+  const device = normalizeDeviceId(camera.deviceId.trim());
+  const name = camera.deviceName.trim().toLowerCase().replace(/\s+/g, " ");
+  const identity = createHash("sha256").update(`${device}\n${name}`).digest("hex");
+  return storedChoice(settings, device && name ? `remembered::${identity}` : null);
+}
+
+function storedChoice(settings: CameraSettings | null, key: string | null): StoredChoice {
+  return {
+    key,
+    get: () => (key && settings?.get().manualCalibrationOverrides[key]) || null,
+    set(value) {
+      if (!settings || !key) return;
+      const { [key]: current = null, ...others } = settings.get().manualCalibrationOverrides;
+      if (value === current) return;
+      settings.update({ manualCalibrationOverrides: value ? { ...others, [key]: value } : others });
+    },
+  };
+}

@@ -1,0 +1,176 @@
+// The calibration dialog: choose an image of a scale, draw a line of known length on it, and save it as a profile.
+import { CALIBRATION_MAX_MAGNIFICATION, CALIBRATION_MIN_MAGNIFICATION } from "../../shared/constants.ts";
+import { normalizeFocusPosition } from "../../shared/measurement/gscope-optics.ts";
+import { fileUrlFromPath } from "../core/addresses.ts";
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { currentSelectedCamera, getSelectedCapture } from "../core/selection.ts";
+import { state } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import { openDialog } from "../dialogs/messages.ts";
+import type { TextKey } from "../i18n/tables.ts";
+import { parseCalibrationDistanceMillimeters } from "./distance.ts";
+import { referenceLine, resizeCalibrationCanvas, setReferenceLine } from "./reference-line.ts";
+import { runCalibrationAction, selectedCalibrationOption, storeCalibrationList } from "./selector.ts";
+
+const DEFAULT_MAGNIFICATION = 200;
+const DEFAULT_DISTANCE = "1.0";
+
+interface DialogImage {
+  path: string;
+  focusPosition?: number | null;
+  /** A profile's stored image: the live frame takes its place when the file cannot be loaded. */
+  fallbackToLiveOnError?: boolean;
+}
+
+let image: DialogImage | null = null;
+
+function setCalibrationStatus(text: string, tone: "normal" | "warning" = "normal") {
+  dom.calibrationStatus.textContent = text;
+  dom.calibrationStatus.classList.toggle("warning", tone === "warning");
+}
+
+const warn = (key: TextKey) => setCalibrationStatus(translate(key), "warning");
+
+async function confirm(question: TextKey): Promise<boolean> {
+  const title = translate("calibrationDialogTitle");
+  return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog({ title, message: translate(question) }));
+}
+
+/** The selected profile, if it is one of the user's own. */
+function selectedCustomProfile() {
+  const option = selectedCalibrationOption();
+  return option?.readOnly ? undefined : option;
+}
+
+function selectedPhoto(): DialogImage | null {
+  const capture = getSelectedCapture();
+  if (!capture?.path || capture.mediaType === "video") return null;
+  return { path: capture.path, focusPosition: capture.metadata.focusPosition };
+}
+
+function showImage(next: DialogImage | null, { preserveLine = false } = {}) {
+  image = next;
+  const focus = normalizeFocusPosition(next?.focusPosition);
+  dom.calibrationFocusInfo.classList.toggle("hidden", focus === null);
+  dom.calibrationFocusInfo.textContent = focus
+    ? translateWithParams("calibrationFocusPosition", "", { focus })
+    : "";
+  // Removed first: the browser would keep showing the previous image, and a line drawn on it would be kept.
+  dom.calibrationImage.removeAttribute("src");
+  if (next) dom.calibrationImage.src = fileUrlFromPath(next.path);
+  setReferenceLine(preserveLine ? referenceLine() : null);
+  setCalibrationStatus(translate(next ? "calibrationStatusLoadingImage" : "calibrationStatusNoImageLoaded"));
+}
+
+async function useCalibrationLiveFrame(options?: { preserveLine: boolean }) {
+  const { ok, path, focusPosition, message } = unwrapResult(
+    await OrbelleDesktopAPI.captureCalibrationFrame(),
+  );
+  if (ok && path) showImage({ path, focusPosition }, options);
+  else setCalibrationStatus(message || translate("calibrationStatusCaptureLiveFailed"), "warning");
+}
+
+function useCalibrationSelectedPhoto() {
+  const photo = selectedPhoto();
+  if (photo) showImage(photo);
+  else warn("calibrationStatusSelectCapturedFirst");
+}
+
+async function useCalibrationImageFile() {
+  const { path, focusPosition } = unwrapResult(await OrbelleDesktopAPI.pickCalibrationImage());
+  if (path) showImage({ path, focusPosition });
+  else setCalibrationStatus(translate("calibrationStatusNoFileSelected"));
+}
+
+function handleImageError() {
+  if (!image?.fallbackToLiveOnError) return warn("calibrationStatusLoadFailed");
+  setCalibrationStatus(translate("calibrationStatusLoadFallbackLive"));
+  void runCalibrationAction(() => useCalibrationLiveFrame({ preserveLine: true }), [], setCalibrationStatus);
+}
+
+async function openCalibrationDialog() {
+  const profile = selectedCustomProfile();
+  if (profile && !(await confirm("calibrationModifyConfirm"))) return;
+  const name = profile?.sourceName.trim() || currentSelectedCamera()?.deviceName.trim();
+  dom.calibrationSourceName.value = name || translate("calibrationDefaultSourceName");
+  dom.calibrationMagnification.value = String(
+    (profile ?? state.magnification)?.magnification || DEFAULT_MAGNIFICATION,
+  );
+  dom.calibrationDistance.value = String(profile?.distanceMillimeters ?? DEFAULT_DISTANCE);
+  dom.calibrationDeleteButton.classList.toggle("hidden", !profile);
+
+  const storedImage = profile?.imagePath && {
+    path: profile.imagePath,
+    focusPosition: profile.focusPosition,
+    fallbackToLiveOnError: true,
+  };
+  const initial = storedImage || selectedPhoto();
+  if (initial) showImage(initial);
+  else await useCalibrationLiveFrame();
+  if (profile) setReferenceLine(profile);
+  openDialog(dom.calibrationDialog);
+}
+
+async function saveCalibrationFromDialog() {
+  if (selectedCustomProfile() && !(await confirm("calibrationModifySaveConfirm"))) return;
+  const line = referenceLine();
+  const magnification = Number(dom.calibrationMagnification.value);
+  const distanceMillimeters = parseCalibrationDistanceMillimeters(dom.calibrationDistance.value);
+  const { naturalWidth: width, naturalHeight: height } = dom.calibrationImage;
+  if (!image) return warn("calibrationStatusNoImageSelected");
+  if (!line) return warn("calibrationStatusDrawLineFirst");
+  if (!(magnification >= CALIBRATION_MIN_MAGNIFICATION && magnification <= CALIBRATION_MAX_MAGNIFICATION)) {
+    const range = `(${CALIBRATION_MIN_MAGNIFICATION}-${CALIBRATION_MAX_MAGNIFICATION}).`;
+    return setCalibrationStatus(`${translate("calibrationStatusInvalidMagnification")} ${range}`, "warning");
+  }
+  if (distanceMillimeters === null) return warn("calibrationStatusInvalidDistance");
+  if (!width || !height) return warn("calibrationStatusImageSizeUnavailable");
+
+  const response = await OrbelleDesktopAPI.saveCalibration({
+    imagePath: image.path,
+    sourceName: dom.calibrationSourceName.value || translate("calibrationDefaultSourceName"),
+    magnification,
+    distanceMillimeters,
+    width,
+    height,
+    ...line,
+    focusPosition: normalizeFocusPosition(image.focusPosition),
+  });
+  storeCalibrationList(unwrapResult(response));
+  dom.calibrationDialog.close();
+}
+
+async function deleteCalibration() {
+  const profile = selectedCustomProfile();
+  if (!profile || !(await confirm("deleteCalibrationConfirm"))) return;
+  storeCalibrationList(unwrapResult(await OrbelleDesktopAPI.removeCalibration({ id: profile.id })));
+  dom.calibrationDialog.close();
+}
+
+export function registerCalibrationDialogEvents() {
+  const onClick = (button: HTMLButtonElement, action: () => Promise<void>, busy = [button]) =>
+    button.addEventListener("click", () => void runCalibrationAction(action, busy, setCalibrationStatus));
+  const footer = [dom.calibrationSaveButton, dom.calibrationDeleteButton, dom.calibrationCancelButton];
+
+  dom.openCalibrationDialogButton.addEventListener("click", () => {
+    void runCalibrationAction(openCalibrationDialog, [dom.openCalibrationDialogButton], setCameraStatus);
+  });
+  onClick(dom.calibrationUseLiveButton, () => useCalibrationLiveFrame());
+  onClick(dom.calibrationUseFileButton, useCalibrationImageFile);
+  onClick(dom.calibrationSaveButton, saveCalibrationFromDialog, footer);
+  onClick(dom.calibrationDeleteButton, deleteCalibration, footer);
+  dom.calibrationUseSelectedButton.addEventListener("click", useCalibrationSelectedPhoto);
+  dom.calibrationCancelButton.addEventListener("click", () => dom.calibrationDialog.close());
+
+  dom.calibrationImage.addEventListener("error", handleImageError);
+  dom.calibrationImage.addEventListener("load", () => {
+    resizeCalibrationCanvas();
+    setCalibrationStatus(translate("calibrationStatusDrawLine"));
+  });
+  dom.calibrationDialog.addEventListener("close", () => {
+    showImage(null);
+    void OrbelleDesktopAPI.discardCalibrationImage();
+  });
+}

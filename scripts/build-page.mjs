@@ -24,7 +24,14 @@ async function iconSprite(...texts) {
 
 async function dependencyNotices() {
   const { dependencies } = JSON.parse(await readFile(join(root, "package.json"), "utf8"));
-  const inPage = ["@fontsource/ibm-plex-mono", "@fontsource/ibm-plex-sans", "lucide-static"];
+  const inPage = [
+    "@fontsource/ibm-plex-mono",
+    "@fontsource/ibm-plex-sans",
+    "lucide-static",
+    "tom-select",
+    "@orchidjs/sifter",
+    "@orchidjs/unicode-variants",
+  ];
   const notices = await Promise.all(
     [...Object.keys(dependencies), ...inPage].sort().map(async (name) => {
       const about = JSON.parse(await readFile(join(packageFolder(name), "package.json"), "utf8"));

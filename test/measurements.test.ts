@@ -42,7 +42,7 @@ test("five quick edits, and the program closed at once: the last list is in the 
     await page.mouse.up();
   }
   // "Exit and upload later".
-  program!.answer({ button: 1 });
+  program!.answer({ button: 2 });
   await page.evaluate(() => void OrbelleDesktopAPI.quitApp());
   await program!.ended;
   const stored = readExifCaptureMetadata(readFileSync(photo)).measurements!;

@@ -183,12 +183,12 @@ test("a killed browser is started again, and no capture is lost", async () => {
 
 test("closing asks about captures; a restart leaves nothing of the first run", async () => {
   const page = await program.findPage();
-  program.answer({ button: 2 });
+  program.answer({ button: 3 });
   await page.evaluate(() => OrbelleDesktopAPI.quitApp());
   await expect.poll(program.log).toContain("App event: before-quit");
   expect(program.process.exitCode).toBeNull();
 
-  program.answer({ button: 1 });
+  program.answer({ button: 2 });
   // The page may be gone before its answer comes.
   await page.evaluate(() => void OrbelleDesktopAPI.restartApp());
   expect(await program.ended).toBe(0);

@@ -1,23 +1,9 @@
-import axe from "axe-core";
-import type { Page } from "playwright-core";
 import { afterAll, describe, expect, it } from "vitest";
 import { capture } from "./microscope-page.ts";
 import { bootstrap, camera, closeBrowser, openPage } from "./open-page.ts";
+import { seriousProblems } from "./serious-problems.ts";
 
 afterAll(closeBrowser);
-
-/** What an automatic check finds inside an element, without the hints of little weight. */
-async function seriousProblems(page: Page, selector: string) {
-  await page.evaluate(axe.source);
-  const found = await page.evaluate(
-    (within) =>
-      (globalThis as unknown as { axe: typeof axe }).axe.run(within, { resultTypes: ["violations"] }),
-    selector,
-  );
-  return found.violations
-    .filter(({ impact }) => impact === "serious" || impact === "critical")
-    .map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 120)).join(" | ")}`);
-}
 
 interface Overlay {
   showModal?(): void;

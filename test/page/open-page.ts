@@ -165,7 +165,8 @@ export async function openPage(
   });
   await page.route(EMPTY_GUEST_URL, async (route) => {
     await route.fulfill({ contentType: "text/html" });
-    await opened.emit("onCloudViewEvent", { type: "attached", webContentsId: 2 });
+    // The test may have ended by now.
+    await opened.emit("onCloudViewEvent", { type: "attached", webContentsId: 2 }).catch(() => undefined);
   });
   await page.exposeFunction("requestOfBridge", async (member: Member, payload: unknown) => {
     opened.calls.push({ member, payload });

@@ -5,7 +5,7 @@ import { handleMainWindowClose, hasUnsavedCaptures } from "./close-questions.ts"
 
 const initialState = { ...sharedState };
 const openSessionFolder = vi.fn(async () => {});
-const window = { closed: false, close: vi.fn() };
+const window = { closed: false, close: vi.fn(), contents: { send: vi.fn() } };
 let answer: (button: number) => void;
 const message = vi.fn(
   (_box: MessageBox) =>
@@ -33,16 +33,18 @@ afterEach(() => {
 });
 
 test.each([
-  ["open the folder", 0, "the folder opens"],
-  ["exit", 1, "the window closes"],
-  ["cancel", 2, "nothing"],
+  ["upload", 0, "the upload dialog opens"],
+  ["open the folder", 1, "the folder opens"],
+  ["exit", 2, "the window closes"],
+  ["cancel", 3, "nothing"],
 ])("captures of the session: %s", async (_, button, happens) => {
   const asked = close();
   await close();
   expect(message).toHaveBeenCalledOnce();
-  expect(message.mock.calls[0]![0]).toMatchObject({ defaultButton: 0, cancelButton: 2 });
+  expect(message.mock.calls[0]![0]).toMatchObject({ defaultButton: 0, cancelButton: 3 });
   answer(button);
   await asked;
+  expect(window.contents.send).toHaveBeenCalledTimes(happens === "the upload dialog opens" ? 1 : 0);
   expect(openSessionFolder).toHaveBeenCalledTimes(happens === "the folder opens" ? 1 : 0);
   expect(window.close).toHaveBeenCalledTimes(happens === "the window closes" ? 1 : 0);
   // A restart that was asked for survives only an exit.

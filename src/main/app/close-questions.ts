@@ -1,6 +1,7 @@
 import type { Shell, ShellWindow } from "@vistrel/shell";
 import { createLogger } from "../foundation/app-logger.ts";
 import { mainRuntimeText, mainText } from "../foundation/texts/index.ts";
+import { sendToPage } from "../runtime/events.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { isLocalMode, sharedState } from "../runtime/state.ts";
 
@@ -70,7 +71,6 @@ async function askAboutUpload(shell: Shell): Promise<boolean> {
   return answer === 1;
 }
 
-/** The first button will be "unsavedUploadCaptures" once the page has an upload dialog to open. */
 async function askAboutSession(shell: Shell): Promise<boolean> {
   const { text, runtimeText } = texts(shell);
   const answer = await shell.dialogs.message({
@@ -79,13 +79,15 @@ async function askAboutSession(shell: Shell): Promise<boolean> {
     message: runtimeText("unsavedMessage"),
     detail: runtimeText("unsavedDetail"),
     buttons: [
+      runtimeText("unsavedUploadCaptures"),
       text("unsavedOpenSessionFolder"),
       runtimeText("unsavedExitWithoutSaving"),
       text("commonCancel"),
     ],
     defaultButton: 0,
-    cancelButton: 2,
+    cancelButton: 3,
   });
-  if (answer === 0) await sharedState.cameraService?.capture.sessions.openSessionFolder().catch(() => {});
-  return answer === 1;
+  if (answer === 0) sendToPage("ui:open-upload-dialog", { source: "close-confirmation" });
+  if (answer === 1) await sharedState.cameraService?.capture.sessions.openSessionFolder().catch(() => {});
+  return answer === 2;
 }

@@ -23,6 +23,7 @@ import { renderQualityIndicator } from "../preview/quality-indicator.ts";
 import { handlePreviewFrameEvent, handlePreviewPortMessage } from "../preview/transport.ts";
 import { registerSettingsEvents } from "../settings/events.ts";
 import { handleQualityStatus } from "../settings/quality-status.ts";
+import { registerUploadEvents } from "../upload/events.ts";
 import { registerPhotoViewerEvents } from "../viewer/input.ts";
 import { registerFocusEvents } from "./focus.ts";
 import { handleAppCommand, handleCaptureShortcutKeyDown } from "./keyboard.ts";
@@ -84,6 +85,8 @@ export function registerEvents() {
   registerCalibrationEvents();
 
   registerCloudEvents();
+  registerUploadEvents();
+
   registerSettingsEvents();
   onPageEvent("settingsSaved", relabelPage);
 

@@ -14,6 +14,7 @@ import { state } from "../core/state.ts";
 import { activeTranslations, isTranslatedVariant, localModeText, translate } from "../core/translate.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { setMagnification } from "../preview/magnification-badge.ts";
+import { applyUploadTexts } from "../upload/dialog.ts";
 
 /** Status lines hold an idle text, which follows the language, or a live message, which stays as it was written. */
 const IDLE_TEXTS = {
@@ -43,6 +44,8 @@ export function applyLanguageTexts() {
   });
   setMagnification(state.magnification);
   renderCalibrationSelector();
+  applyUploadTexts();
+  dom.previewStatsCard.classList.toggle("hidden", !state.settings.showPreviewStats);
   dom.includeWifiCamerasToggle.checked = state.settings.includeWifiCameras === true;
 }
 

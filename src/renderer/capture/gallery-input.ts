@@ -1,6 +1,7 @@
 import { dom } from "../core/dom.ts";
 import type { MediaFilter } from "../core/state.ts";
 import { remoteImagesForSelection } from "./captured-media.ts";
+import { retryCaptureUpload } from "./direct-upload.ts";
 import { removeSelectedCapture } from "./removal.ts";
 import { captureReviewKey, currentReviewImageKey, remoteReviewKey } from "./review-order.ts";
 import { getCapturesForSelection } from "./sectors.ts";
@@ -10,7 +11,7 @@ import { backToLiveViewer, showCaptureInViewer, showRemoteImageInViewer } from "
 const closest = (target: EventTarget | null, selector: string) =>
   target instanceof Element ? target.closest<HTMLElement>(selector) : null;
 
-/** What a card shows, or its delete button removes. */
+/** The item behind a card or one of its buttons. */
 function itemOf({ dataset: { key } }: HTMLElement) {
   return {
     capture: getCapturesForSelection().find((capture) => captureReviewKey(capture) === key) ?? null,
@@ -30,10 +31,11 @@ export function registerGalleryEvents() {
   dom.capturesList.addEventListener("click", ({ target }) => {
     const card = closest(target, ".capture-card");
     if (card) openCard(card);
-    const button = closest(target, ".capture-card-delete");
+    const button = closest(target, "button");
     if (!button) return;
     const { capture, image } = itemOf(button);
-    void removeSelectedCapture(capture, image);
+    if (button.matches(".capture-card-delete")) void removeSelectedCapture(capture, image);
+    else if (capture) void retryCaptureUpload(capture);
   });
   dom.capturesList.addEventListener("keydown", (event) => {
     const card = event.target as HTMLElement;

@@ -3,6 +3,7 @@ import { thumbnailUrlFromPath } from "../core/addresses.ts";
 import { dom } from "../core/dom.ts";
 import { element } from "../core/element.ts";
 import { icon } from "../core/icon.ts";
+import { emitPageEvent } from "../core/page-events.ts";
 import { type MediaFilter, type PageCapture, state } from "../core/state.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import {
@@ -160,7 +161,11 @@ function guideLine({ metadata }: PageCapture): HTMLElement | string {
 
 function uploadLine({ uploadStatus, uploadError }: PageCapture): HTMLElement | string {
   if (uploadStatus === "failed")
-    return element("span", "bad", line("captureUploadFailedLabel", uploadError ?? ""));
+    return element(
+      "span",
+      "bad",
+      [translate("captureUploadFailedLabel"), uploadError].filter(Boolean).join(": "),
+    );
   if (uploadStatus === "uploading") return translate("captureUploadingLabel");
   return uploadStatus === "uploaded" ? translate("captureSavedRemoteLabel") : "";
 }
@@ -170,6 +175,15 @@ function localCardClass({ metadata, uploadStatus }: PageCapture): string {
   const quality = { BAD: "coach-quality-bad", WARN: "coach-quality-warn", GOOD: "" };
   const upload = { failed: "upload-failed", uploading: "uploading", uploaded: "uploaded", pending: "" };
   return [level && quality[level], uploadStatus && upload[uploadStatus]].filter(Boolean).join(" ");
+}
+
+function retryAction(capture: PageCapture) {
+  const button = element("button", "button capture-card-retry", translate("retryUploadButton"));
+  button.dataset.key = captureReviewKey(capture);
+  button.ariaLabel = line("retryUploadButton", capture.fileName);
+  const row = element("div", "capture-card-actions");
+  row.append(button);
+  return row;
 }
 
 function localCard(capture: PageCapture) {
@@ -208,7 +222,9 @@ function localCard(capture: PageCapture) {
       metadata?.fingerSector,
     ),
   );
-  return appendCaptureCardDeleteButton(card, fileName);
+  const entry = appendCaptureCardDeleteButton(card, fileName);
+  if (uploadStatus === "failed") entry.append(retryAction(capture));
+  return entry;
 }
 
 function renderHeader(texts: FilterTexts, total: number) {
@@ -275,4 +291,5 @@ export function renderCaptures() {
     ...getCapturesForSelection().reverse().map(localCard),
   ];
   replaceCards(entries.length > 0 ? entries : [element("p", "capture-empty", emptyListText(texts, total))]);
+  void emitPageEvent("capturesChanged");
 }

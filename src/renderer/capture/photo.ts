@@ -8,6 +8,7 @@ import { hasBlockingDialogOpen, safeString } from "../core/utilities.ts";
 import { hasActiveCameraForCapture, isViewing, updateCaptureButtonState } from "./capture-controls.ts";
 import { addCapture } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
+import { queueCaptureUpload } from "./direct-upload.ts";
 import { advanceFingerSector } from "./navigation.ts";
 import {
   chosenDelay,
@@ -18,9 +19,7 @@ import { presentCompletedCapture } from "./presentation.ts";
 import { refreshSelectors } from "./selectors.ts";
 import { isSessionLoading, setSessionPath } from "./session-folder.ts";
 import { reloadSession } from "./session-reload.ts";
-import { showCaptureInViewer } from "./viewing.ts";
-
-const REVIEW_SECONDS: readonly number[] = [1, 2, 3, 5];
+import { currentCaptureReviewMilliseconds, showCaptureInViewer } from "./viewing.ts";
 
 const isCaptureScreenFree = () =>
   activeUiMode === "capture" && !hasBlockingDialogOpen() && !isSessionLoading();
@@ -29,11 +28,6 @@ export const activeCaptureSubmissionId = () => safeString(state.activeCaptureSub
 
 /** Photos go straight into the submission that is being edited, not into a session folder. */
 export const isApiBackedCaptureMode = () => activeCaptureSubmissionId() !== "";
-
-export function currentCaptureReviewMilliseconds(): number {
-  const seconds = Math.trunc(state.settings.captureReviewSeconds);
-  return REVIEW_SECONDS.includes(seconds) ? seconds * 1000 : 0;
-}
 
 /** Whether a photo can be taken now; where the user can mend it, says why not. */
 function mayTakePhoto(): boolean {
@@ -90,28 +84,33 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
   } finally {
     state.captureInFlight = false;
     updateCaptureButtonState();
+    void emitPageEvent("capturesChanged");
   }
 }
 
 async function requestPhoto() {
-  const submissionId = activeCaptureSubmissionId();
+  // Read before the request: the photo belongs to the patient whose submission is open at this moment.
+  const remoteSubmissionId = activeCaptureSubmissionId();
+  const remoteOrganizationId = state.activeCaptureSubmissionOrganizationId;
   const { selectedFinger: finger, selectedSector: fingerSector, sessionPath } = state;
   updateCaptureButtonState();
   const capture: PageCapture = unwrapResult(
     await OrbelleDesktopAPI.capturePhoto({
       finger,
       fingerSector,
-      storageMode: submissionId ? "temporary" : "session",
+      storageMode: remoteSubmissionId ? "temporary" : "session",
       triggerQualityAssessment: structuredClone(state.quality),
     }),
   );
   // Another session was opened meanwhile, and the photo may belong to the one before.
-  if (![sessionPath, capture.sessionPath].includes(state.sessionPath)) {
+  if (!remoteSubmissionId && ![sessionPath, capture.sessionPath].includes(state.sessionPath)) {
     await reloadSession();
     return;
   }
-  if (submissionId) Object.assign(capture, { uploadStatus: "pending", remoteSubmissionId: submissionId });
   addCapture(capture);
+  // Queued before the photo is presented, so that a failure of the presentation cannot prevent the upload.
+  if (remoteSubmissionId)
+    void queueCaptureUpload(Object.assign(capture, { remoteSubmissionId, remoteOrganizationId }));
   void emitPageEvent("photoTaken", capture);
   if (capture.sessionPath) setSessionPath(capture.sessionPath);
   // Whoever opened a capture or chose another position meanwhile stays there.

@@ -1,12 +1,13 @@
-import type { SubmissionImage } from "../../shared/contract/index.ts";
+import type { Payload, SubmissionImage } from "../../shared/contract/index.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { getSelectedCapture, getSelectedRemoteImage } from "../core/selection.ts";
 import { type PageCapture, photoViewerState, state } from "../core/state.ts";
 import { failureStatus, setCameraStatus } from "../core/status-line.ts";
-import { translate, translateWithParams } from "../core/translate.ts";
+import { translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
-import type { TextKey } from "../i18n/tables.ts";
+import { askToConfirm } from "../dialogs/messages.ts";
 import { captureIsVideo } from "./captured-media.ts";
+import { withdrawCaptureUpload } from "./direct-upload.ts";
 import { showReviewNeighborOrLive } from "./navigation.ts";
 import { activeCaptureSubmissionId, isApiBackedCaptureMode } from "./photo.ts";
 import {
@@ -21,26 +22,19 @@ import { clearResumeLiveTimer, repeatReview } from "./viewing.ts";
 const failure = failureStatus();
 let captureRemovalInFlight = false;
 
-async function isConfirmed(title: string, message: TextKey, fileName = ""): Promise<boolean> {
-  const text = translateWithParams(message, "", { name: safeString(fileName) }).trim();
-  return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog({ title, message: text }));
+function confirmCaptureRemoval(capture: PageCapture): Promise<boolean> {
+  const name = safeString(capture.fileName);
+  if (captureIsVideo(capture)) return askToConfirm("deleteVideoTitle", "deleteVideoConfirm", { name });
+  if (capture.remoteImageId) return askToConfirm("deletePhotoTitle", "deleteRemoteCaptureConfirm");
+  if (isApiBackedCaptureMode()) return askToConfirm("removeCaptureTitle", "deleteTemporaryCaptureConfirm");
+  return askToConfirm("deletePhotoTitle", "deletePhotoConfirm", { name });
 }
 
-function confirmCaptureRemoval(capture: PageCapture, isInSubmission: boolean): Promise<boolean> {
-  if (captureIsVideo(capture))
-    return isConfirmed(translate("deleteVideoTitle"), "deleteVideoConfirm", capture.fileName);
-  if (isInSubmission) return isConfirmed(translate("deletePhotoTitle"), "deleteRemoteCaptureConfirm");
-  if (isApiBackedCaptureMode())
-    return isConfirmed(translate("removeCaptureTitle"), "deleteTemporaryCaptureConfirm");
-  return isConfirmed(translate("deletePhotoTitle"), "deletePhotoConfirm", capture.fileName);
-}
-
-async function deleteSubmissionImage(submissionId: string, imageId: string) {
-  const organizationId = state.activeCaptureSubmissionOrganizationId;
-  unwrapResult(await OrbelleDesktopAPI.deleteSubmissionImage({ organizationId, submissionId, imageId }));
+async function deleteSubmissionImage(request: Payload<"cloud:delete-submission-image">) {
+  unwrapResult(await OrbelleDesktopAPI.deleteSubmissionImage(request));
   const submission = state.activeCaptureSubmission;
   if (submission)
-    submission.images = submission.images.filter((image) => safeString(image.imageId) !== imageId);
+    submission.images = submission.images.filter((image) => safeString(image.imageId) !== request.imageId);
 }
 
 /** False when the user, or a missing id, left everything as it was. */
@@ -48,17 +42,22 @@ async function removeRemoteImage(image: SubmissionImage): Promise<boolean> {
   const submissionId = activeCaptureSubmissionId();
   const imageId = safeString(image.imageId);
   if (!submissionId || !imageId) return false;
-  if (!(await isConfirmed(translate("deletePhotoTitle"), "deleteRemoteCaptureConfirm"))) return false;
-  await deleteSubmissionImage(submissionId, imageId);
+  const organizationId = state.activeCaptureSubmissionOrganizationId;
+  if (!(await askToConfirm("deletePhotoTitle", "deleteRemoteCaptureConfirm"))) return false;
+  await deleteSubmissionImage({ organizationId, submissionId, imageId });
   return true;
 }
 
 async function removeCapture(capture: PageCapture): Promise<boolean> {
-  const submissionId = safeString(capture.remoteSubmissionId) || activeCaptureSubmissionId();
-  const imageId = safeString(capture.remoteImageId);
-  const isInSubmission = imageId !== "" && submissionId !== "";
-  if (!(await confirmCaptureRemoval(capture, isInSubmission))) return false;
-  if (isInSubmission) await deleteSubmissionImage(submissionId, imageId);
+  if (!(await confirmCaptureRemoval(capture))) return false;
+  await withdrawCaptureUpload(capture);
+  // Read only now: the upload may have ended while the question was open.
+  const {
+    remoteOrganizationId: organizationId,
+    remoteSubmissionId: submissionId,
+    remoteImageId: imageId,
+  } = capture;
+  if (submissionId && imageId) await deleteSubmissionImage({ organizationId, submissionId, imageId });
   const { id, path } = capture;
   const { removed } = unwrapResult(await OrbelleDesktopAPI.removeCapture({ id, path }));
   state.captures = state.captures.filter((other) => other.id !== id);

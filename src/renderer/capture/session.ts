@@ -1,12 +1,19 @@
-import type { SessionInfo, SessionLoadProgress } from "../../shared/contract/index.ts";
+import type { SessionInfo, SessionLoadProgress, SubmissionDetails } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
-import { hasSessionStoredCaptures, isDirectUploadWorkflow, safeString } from "../core/utilities.ts";
+import {
+  hasSessionStoredCaptures,
+  isDirectUploadWorkflow,
+  safeString,
+  unsavedDirectUploadCaptures,
+} from "../core/utilities.ts";
+import { askToConfirm } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
+import { directUploadsEnd } from "./direct-upload.ts";
 import { endVideoRecording } from "./recording.ts";
 import { refreshSelectors } from "./selectors.ts";
 import { hasSessionFolderActions, refreshSessionFolderActions, setSessionPath } from "./session-folder.ts";
@@ -53,26 +60,39 @@ function handleSessionLoadProgress(progress: SessionLoadProgress) {
  * Call before every change of session or patient. Cancels the countdowns, and resolves when a pending photo and a
  * running recording are stored in the current session.
  */
-export async function finishAcquisitions() {
+async function finishAcquisitions() {
   photoDelay.cancel();
   await Promise.all([photoEnds(), endVideoRecording()]);
 }
 
 /** Asks for confirmation if captures would leave the screen. */
 async function mayReplaceSession(title: TextKey, message: TextKey): Promise<boolean> {
-  const question = { title: translate(title), message: translate(message) };
   const hasCaptures = hasSessionStoredCaptures() || state.videoRecording.recording;
-  if (hasCaptures && !unwrapResult(await OrbelleDesktopAPI.showConfirmDialog(question))) return false;
+  if (hasCaptures && !(await askToConfirm(title, message))) return false;
   await finishAcquisitions();
   return true;
 }
 
-function showSession({ captures, sessionPath }: SessionInfo) {
+export const mayCloseSession = () => mayReplaceSession("closeSessionButton", "closeSessionConfirm");
+
+/** Asks first when photos exist only as temporary files, which are deleted with their session. */
+export async function mayDropUnsavedPhotos(): Promise<boolean> {
+  if (unsavedDirectUploadCaptures().length === 0) return true;
+  return askToConfirm("finishCapillaroscopyButton", "finishCapillaroscopyFailedUploadsConfirm");
+}
+
+/** The submission into which a session's photos are uploaded as they are taken. */
+interface EditedSubmission {
+  submission: SubmissionDetails;
+  organizationId: string | null;
+}
+
+function showSession({ captures, sessionPath }: SessionInfo, edited?: EditedSubmission) {
   state.captures = captures ?? [];
   state.selectedCaptureId = null;
   state.selectedRemoteImageId = null;
-  state.activeCaptureSubmission = null;
-  state.activeCaptureSubmissionOrganizationId = null;
+  state.activeCaptureSubmission = edited?.submission ?? null;
+  state.activeCaptureSubmissionOrganizationId = edited?.organizationId ?? null;
   setSessionPath(sessionPath);
   refreshSelectors({ renderCaptureList: false });
   backToLiveViewer();
@@ -126,10 +146,44 @@ export async function openCurrentSessionFolderFromUi() {
   }
 }
 
+/** Deletes the temporary files. A failure is ignored, since a leftover file must not block the next patient. */
+async function clearLocalCapturePreviews() {
+  for (const { id, path } of state.captures.filter(({ storageMode }) => storageMode === "temporary"))
+    await OrbelleDesktopAPI.removeCapture({ id, path }).catch(() => undefined);
+}
+
+/** Starts an empty session. Files in the previous session's folder stay there. */
+export async function replaceSession(edited?: EditedSubmission) {
+  await finishAcquisitions();
+  await clearLocalCapturePreviews();
+  showSession(unwrapResult(await OrbelleDesktopAPI.startNewSession()), edited);
+}
+
+let lastSessionChange: Promise<unknown> = Promise.resolve();
+
+/**
+ * Runs a change of patient after every photo has been taken and its upload has ended, and ignores the pedal meanwhile.
+ * Otherwise a photo could be dropped with the old session. Changes run one after another.
+ */
+export function whileCapturingIsPaused(change: () => Promise<void>): Promise<void> {
+  const done = lastSessionChange.then(async () => {
+    state.sessionLoading = true;
+    try {
+      photoDelay.cancel();
+      await photoEnds();
+      await directUploadsEnd();
+      await change();
+    } finally {
+      state.sessionLoading = false;
+    }
+  });
+  lastSessionChange = done.catch(() => undefined);
+  return done;
+}
+
 /** The files stay in their folder; a failure is reported like any other of the page. */
 export async function startNewSessionFromUi() {
-  if (!(await mayReplaceSession("closeSessionButton", "closeSessionConfirm"))) return;
-  showSession(unwrapResult(await OrbelleDesktopAPI.startNewSession()));
+  if (await mayCloseSession()) await replaceSession();
 }
 
 export function registerSessionLoadProgressEvents() {

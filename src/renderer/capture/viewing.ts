@@ -9,6 +9,13 @@ import { updateViewerActionButtons } from "./capture-controls.ts";
 import { captureIsVideo, remoteImageSource } from "./captured-media.ts";
 import { renderCaptures } from "./gallery.ts";
 
+const REVIEW_SECONDS: readonly number[] = [1, 2, 3, 5];
+
+export function currentCaptureReviewMilliseconds(): number {
+  const seconds = Math.trunc(state.settings.captureReviewSeconds);
+  return REVIEW_SECONDS.includes(seconds) ? seconds * 1000 : 0;
+}
+
 /** Runs while a photo that was just taken is shown for its review time. */
 let resumeLiveTimer: ReturnType<typeof setTimeout> | undefined;
 

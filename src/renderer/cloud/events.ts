@@ -1,7 +1,8 @@
 import { dom } from "../core/dom.ts";
 import { onPageEvent } from "../core/page-events.ts";
-import { activeUiMode } from "../core/state.ts";
+import { activeUiMode, state } from "../core/state.ts";
 import { hasBlockingDialogOpen } from "../core/utilities.ts";
+import { discardCapture } from "./finish.ts";
 import { failedCloudUrl, hideCloudLoadError } from "./load-error.ts";
 import { setUiMode } from "./ui-mode.ts";
 import {
@@ -41,7 +42,10 @@ function retryCloudWebviewAfterFailure() {
 
 export function registerCloudEvents() {
   dom.modeCaptureTab.addEventListener("click", () => void setUiMode("capture"));
-  dom.modeCloudTab.addEventListener("click", () => void setUiMode("cloud"));
+  dom.modeCloudTab.addEventListener("click", () => {
+    void (state.activeCaptureSubmission?.id ? discardCapture() : setUiMode("cloud"));
+  });
+  dom.discardCaptureButton.addEventListener("click", () => void discardCapture());
   dom.modeTabs.addEventListener("keydown", handleModeTabKeyDown);
   dom.cloudLoadRetryButton.addEventListener("click", retryCloudWebviewAfterFailure);
   addEventListener("keydown", handleCloudNavigationKeyDown, true);

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { fallbackAvatarDataUrl, fileUrlFromPath, imageUrlFromRemote } from "./addresses.ts";
 
 it("a path reaches the main process as it is", () => {
@@ -13,7 +13,8 @@ it.each([
   ["https://cdn.example.com/7?sign=a&b", false],
   ["no address", false],
 ])("the image at %s keeps its address: %s", (address, kept) => {
-  const proxied = `/_image_?url=${encodeURIComponent(address)}`;
+  vi.stubGlobal("location", { origin: "https://page.test" });
+  const proxied = `https://page.test/_image_?url=${encodeURIComponent(address)}`;
   expect(imageUrlFromRemote(address)).toBe(kept ? address : proxied);
 });
 

@@ -14,11 +14,14 @@ export function avatarUrlFromRemote(address: string): string {
   return `/_avatar_?url=${encodeURIComponent(address)}`;
 }
 
-/** An image of a submission. Those of the local stack keep their address, which is served on this computer. */
+/**
+ * An image of a submission. Images of the local stack keep their URL. The result is absolute, because a relative URL
+ * in an image record is resolved against the API's base URL.
+ */
 export function imageUrlFromRemote(address: string): string {
   const host = URL.canParse(address) ? new URL(address).hostname : "";
   if (host === LOCAL_WEB_HOST || host === "127.0.0.1") return address;
-  return `/_image_?url=${encodeURIComponent(address)}`;
+  return `${location.origin}/_image_?url=${encodeURIComponent(address)}`;
 }
 
 /** A picture with the user's initials, for one who has no other. */

@@ -184,6 +184,7 @@ const ELEMENTS = {
   licensesCloseButton: "button",
   // Upload dialog
   uploadDialog: "dialog",
+  uploadDialogTitle: "element",
   cloudRefreshButton: "button",
   uploadProgressPanel: "element",
   uploadProgressLabel: "element",
@@ -197,12 +198,15 @@ const ELEMENTS = {
   createFolderButton: "button",
   folderTree: "element",
   submissionNameInput: "input",
+  submissionNameProblem: "element",
   submissionDescriptionRow: "element",
   submissionDescriptionInput: "textarea",
   uploadVideosNotice: "element",
   uploadStatus: "element",
   uploadCancelButton: "button",
+  uploadButtonTip: "element",
   uploadButton: "button",
+  uploadButtonLabel: "element",
   // Update dialog
   updateDialog: "dialog",
   updateDialogTitle: "element",

@@ -17,6 +17,8 @@ interface PageEvents {
   previewFrameReceived: [width: number, height: number];
   /** A new photo was added to the session. */
   photoTaken: [photo: CaptureRecord];
+  /** The list of captures, the upload state of a capture, or `captureInFlight` may have changed. */
+  capturesChanged: [];
   /** The settings dialog has stored its values. */
   settingsSaved: [];
 }

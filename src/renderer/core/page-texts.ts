@@ -29,8 +29,7 @@ export function setTextForI18nKey(key: TextKey, value: string) {
 
 /** In local mode captures are saved, not uploaded. */
 export function applyLocalModeTerminologyTexts() {
-  for (const key of ["uploadButtonTop", "cloudUploadTitle", "uploadCapturesButton"] as const)
-    setTextForI18nKey(key, localModeText(key));
+  setTextForI18nKey("uploadButtonTop", localModeText("uploadButtonTop"));
 }
 
 /** Names the two screens and the button that ends a capillaroscopy. */

@@ -75,12 +75,8 @@ export const NO_CALIBRATIONS: CalibrationList = {
   automaticCalibrationAvailable: false,
 };
 
-export const ORG_CONFIG_PATIENT_ID_MODE_KEY = "PATIENT_ID_MODE";
-export const ORG_CONFIG_PATIENT_ID_MODE_ONLY_AUTOMATIC = "ONLY_AUTOMATIC";
-export const ORG_CONFIG_PATIENT_ID_MODE_ONLY_WITH_ID = "ONLY_WITH_ID";
 /** Ids of patients whom the server numbered itself. */
 export const PATIENT_ID_BY_NUMBER_RESERVED_REGEX = /^![0-9]+$/;
-export const PATIENT_ID_VALID_REGEX = /^[A-Z0-9\-_+()[\],;.:$!=/\\]{1,15}$/;
 
 export const CAMERA_TYPE_DINO = CAMERA_TYPE.DINO_LITE;
 export const CAMERA_TYPE_GSCOPE = CAMERA_TYPE.GSCOPE;
@@ -91,6 +87,7 @@ export interface PageCapture extends CaptureRecord {
   uploadStatus?: "pending" | "uploading" | "uploaded" | "failed";
   uploadError?: string | null;
   remoteSubmissionId?: string;
+  remoteOrganizationId?: string | null;
   remoteImageId?: string;
   remoteImage?: SubmissionImage | null;
 }
@@ -198,7 +195,6 @@ export const state = {
     projects: [] as CloudProject[],
     foldersByProject: {} as Record<string, CloudFolderNode[]>,
     selectedOrganizationId: null as string | null,
-    selectedPatientId: null as string | null,
     selectedProjectId: null as string | null,
     selectedFolderId: null as string | null,
     /** Absent between clearing the lists and loading them again. */

@@ -37,9 +37,9 @@ export function isLocalRuntimeMode(): boolean {
 }
 
 /** The key's wording for local mode where it has one. */
-export function localModeText(key: TextKey, fallback = ""): string {
+export function localModeText(key: TextKey, fallback = "", params: TextParams = {}): string {
   const text = translate(key, fallback);
-  return isLocalRuntimeMode() ? translate(`${key}Local` as TextKey, text) : text;
+  return fillPlaceholders(isLocalRuntimeMode() ? translate(`${key}Local` as TextKey, text) : text, params);
 }
 
 /** Whether a shown text is the key's own text in some language, and not a live message. */

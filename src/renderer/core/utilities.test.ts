@@ -2,7 +2,6 @@ import { afterEach, expect, it, vi } from "vitest";
 import { type PageCapture, state } from "./state.ts";
 import {
   normalizeDevicePersistId,
-  retryableUploadDelayMs,
   runUiAction,
   syncTemporaryCaptureCloseState,
   unsavedDirectUploadCaptures,
@@ -57,18 +56,6 @@ it("counts a direct capture as saved once it has a remote image", () => {
     capture({ storageMode: "temporary", uploadStatus: "uploaded" }),
   ];
   expect(unsavedDirectUploadCaptures()).toEqual([failed]);
-});
-
-it.each([
-  [{ retryAfterMs: 120_000 }, 0, 60_000, 60_000],
-  [{ retryAfterMs: 0 }, 3, 0, 0],
-  [{ retryAfterMs: null }, 0, 500, 625],
-  [{ retryAfterMs: -1 }, 1, 1000, 1250],
-  [new Error("x"), 9, 8000, 10_000],
-])("waits before retry: %o, retry %i", (error, retry, least, most) => {
-  const delay = retryableUploadDelayMs(error, retry);
-  expect(delay).toBeGreaterThanOrEqual(least);
-  expect(delay).toBeLessThanOrEqual(most);
 });
 
 it("knows a USB camera at any port", () => {

@@ -83,17 +83,6 @@ export function syncTemporaryCaptureCloseState() {
   });
 }
 
-const MAX_RETRY_AFTER_MS = 60_000;
-
-export function retryableUploadDelayMs(error: unknown, retryIndex: number): number {
-  const retryAfterMs = (error as { retryAfterMs?: unknown } | null)?.retryAfterMs;
-  // "No value" must not count as 0, which would retry at once.
-  const wait = retryAfterMs == null || retryAfterMs === "" ? Number.NaN : Number(retryAfterMs);
-  if (Number.isFinite(wait) && wait >= 0) return Math.min(Math.round(wait), MAX_RETRY_AFTER_MS);
-  const base = Math.min(500 * 2 ** Math.max(0, Math.trunc(retryIndex)), 8000);
-  return Math.round(base + base * 0.25 * Math.random());
-}
-
 export function isRetryableUploadError(error: unknown): boolean {
   return (error as { retryable?: unknown } | null)?.retryable === true;
 }

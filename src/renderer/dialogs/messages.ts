@@ -1,6 +1,7 @@
 import { dom } from "../core/dom.ts";
-import { mapFriendlyApiError } from "../core/errors.ts";
-import { translate } from "../core/translate.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
+import type { TextKey } from "../i18n/tables.ts";
 
 /** Opens the dialog over everything else; one that is open already stays as it is. */
 export function openDialog(dialog: HTMLDialogElement) {
@@ -16,8 +17,20 @@ export function showErrorDialog(title: string, message: string) {
 /** The last resort for failures that no one caught. */
 export function showUnhandledRendererError(error: unknown) {
   const message = mapFriendlyApiError(error);
-  if (dom.uploadDialog.open) dom.uploadStatus.textContent = message;
-  else showErrorDialog("", message);
+  if (dom.uploadDialog.open) {
+    dom.uploadStatus.textContent = message;
+    dom.uploadStatus.classList.add("problem");
+  } else showErrorDialog("", message);
+}
+
+/** Shows a message box with OK and Cancel; resolves to true for OK. */
+export async function askToConfirm(
+  title: TextKey,
+  message: TextKey,
+  params: Record<string, string> = {},
+): Promise<boolean> {
+  const question = { title: translate(title), message: translateWithParams(message, "", params).trim() };
+  return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog(question));
 }
 
 /** Asks for one line of text: as typed, possibly empty, or null when the user cancels. */

@@ -1,0 +1,87 @@
+// Stores the photos taken for an open submission, one at a time and in the order in which they were taken.
+import { mapFriendlyApiError } from "../core/errors.ts";
+import { type PageCapture, state } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
+import { translate } from "../core/translate.ts";
+import { updateCaptureButtonState } from "./capture-controls.ts";
+import { uploadCapture } from "./capture-upload.ts";
+import { renderCaptures } from "./gallery.ts";
+import { advanceFingerSector } from "./navigation.ts";
+import { refreshSelectors } from "./selectors.ts";
+import { backToLiveViewer, currentCaptureReviewMilliseconds, showCaptureInViewer } from "./viewing.ts";
+
+/** Settles when the last queued upload has ended. */
+let queueTail: Promise<unknown> = Promise.resolve();
+const waiting = new Set<PageCapture>();
+let running: { capture: PageCapture; upload: Promise<boolean> } | undefined;
+
+function renderUploadState() {
+  renderCaptures();
+  updateCaptureButtonState();
+}
+
+async function attemptUpload(capture: PageCapture): Promise<boolean> {
+  setCameraStatus(translate("cameraStatusSavingPhoto"));
+  try {
+    await uploadCapture(capture);
+    setCameraStatus(translate("cameraStatusPhotoSaved"));
+    return true;
+  } catch (error) {
+    capture.uploadStatus = "failed";
+    capture.uploadError = mapFriendlyApiError(error);
+    setCameraStatus(`${translate("cameraStatusPhotoSaveFailed")}: ${capture.uploadError}`, "error");
+    return false;
+  } finally {
+    renderUploadState();
+  }
+}
+
+/** Resolves to whether the photo was uploaded. A waiting photo already counts as an upload in flight. */
+export function queueCaptureUpload(capture: PageCapture): Promise<boolean> {
+  capture.uploadStatus = "uploading";
+  capture.uploadError = null;
+  waiting.add(capture);
+  const outcome = queueTail.then(() => {
+    if (!waiting.delete(capture)) return false;
+    running = { capture, upload: attemptUpload(capture) };
+    return running.upload;
+  });
+  queueTail = outcome.catch(() => undefined);
+  renderUploadState();
+  return outcome;
+}
+
+/**
+ * Prepares the removal of a photo: takes the photo out of the queue, or waits for its running request, after which
+ * the record names the image that has to be deleted.
+ */
+export async function withdrawCaptureUpload(capture: PageCapture) {
+  if (waiting.delete(capture)) {
+    // If the removal fails, the card offers Retry.
+    capture.uploadStatus = "failed";
+    renderUploadState();
+  } else if (running?.capture === capture) await running.upload;
+}
+
+/** Resolves when no photo is queued any more, including photos queued during the wait. */
+export async function directUploadsEnd() {
+  for (let tail: unknown; tail !== queueTail; ) {
+    tail = queueTail;
+    await tail;
+  }
+}
+
+/** After a successful retry of the viewed photo, the examination continues as it does after a new photo. */
+export async function retryCaptureUpload(capture: PageCapture) {
+  if (capture.uploadStatus !== "failed") return;
+  const uploaded = await queueCaptureUpload(capture);
+  if (uploaded && state.settings.autoAdvancePhotos && state.selectedCaptureId === capture.id) {
+    const autoResumeMs = currentCaptureReviewMilliseconds();
+    if (autoResumeMs > 0) showCaptureInViewer(capture, { autoResumeMs, onResume: advanceFingerSector });
+    else {
+      backToLiveViewer();
+      advanceFingerSector();
+    }
+  }
+  refreshSelectors();
+}

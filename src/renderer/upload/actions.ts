@@ -1,0 +1,100 @@
+// The actions of the upload dialog's primary button.
+import type { SubmissionCreateRequest, SubmissionDetails } from "../../shared/contract/index.ts";
+import { captureIsVideo } from "../capture/captured-media.ts";
+import { replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
+import { setUiMode } from "../cloud/ui-mode.ts";
+import { buildCloudSubmissionUrl, navigateWebviewToBridgePage } from "../cloud/web-view.ts";
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { state } from "../core/state.ts";
+import { localModeText, translate, translateWithParams } from "../core/translate.ts";
+import { safeString } from "../core/utilities.ts";
+import { askToConfirm } from "../dialogs/messages.ts";
+import { ensureSignedIn } from "./account.ts";
+import { canSubmitUploadAction, runWhileBusy } from "./controls.ts";
+import { dialogState, isStartCaptureDialogMode, selectedOrganizationId } from "./dialog-state.ts";
+import { reportInitialUploadFailures, uploadInitialCaptures } from "./image-queue.ts";
+import { setUploadStatus, showUploadError } from "./status.ts";
+import { selectedOrgDescriptionAllowed, submissionDescription, submissionName } from "./submission-fields.ts";
+
+function submissionCreateRequest() {
+  return {
+    organizationId: selectedOrganizationId(),
+    patientId: dom.patientSelect.value || null,
+    projectId: dom.projectSelect.value || null,
+    folderId: state.cloud.selectedFolderId,
+    name: submissionName(),
+    ...(selectedOrgDescriptionAllowed() && { description: submissionDescription() }),
+    type: "DIAGNOSIS",
+  } satisfies SubmissionCreateRequest;
+}
+
+async function createSubmission(request: SubmissionCreateRequest): Promise<string> {
+  const id = safeString(unwrapResult(await OrbelleDesktopAPI.createSubmission(request)).submissionId);
+  if (!id) throw new Error(translate("startCapillaroscopyCreateMissingId"));
+  return id;
+}
+
+async function viewSubmission(url: string) {
+  dom.uploadDialog.close();
+  await setUiMode("cloud", { url, reload: true, direct: true });
+}
+
+async function uploadSessionPhotos() {
+  const photos = state.captures.filter((capture) => !captureIsVideo(capture));
+  if (photos.length === 0) throw new Error(localModeText("uploadNoCaptures"));
+  const request = submissionCreateRequest();
+  const { organizationId } = request;
+  const submissionId = await createSubmission(request);
+  const destination = { remoteSubmissionId: submissionId, remoteOrganizationId: organizationId };
+  const failures = await uploadInitialCaptures(destination, photos);
+  const count = translateWithParams("uploadImagesCount", "", { count: photos.length - failures.length });
+  setUploadStatus(`${localModeText("uploadOk")}: ${count} (submission: ${submissionId})`);
+  // Only after the queue has ended: the main process looks up each photo in the current session.
+  await replaceSession();
+  const url = buildCloudSubmissionUrl(submissionId, organizationId) ?? "";
+  dialogState.completedUploadUrl = url;
+  if (failures.length > 0) reportInitialUploadFailures(failures);
+  else void viewSubmission(url);
+}
+
+async function doStartApiBackedCapture() {
+  const request = submissionCreateRequest();
+  const { organizationId, description = "", ...details } = request;
+  const id = await createSubmission(request);
+  const submission: SubmissionDetails = await OrbelleDesktopAPI.getSubmission({
+    organizationId,
+    submissionId: id,
+  })
+    .then(unwrapResult)
+    // The submission exists, so capturing can start with what the request says about it.
+    .catch(() => ({ ...details, id, description, images: [] }));
+  await whileCapturingIsPaused(() => replaceSession({ submission: { ...submission, id }, organizationId }));
+  dom.uploadDialog.close();
+  setUploadStatus(translate("startCapillaroscopyCreated"));
+  navigateWebviewToBridgePage();
+  void setUiMode("capture");
+}
+
+const mayClearCaptures = async () =>
+  state.captures.length === 0 || askToConfirm("modeCapture", "startCapillaroscopyClearExistingConfirm");
+
+export async function doUpload() {
+  const { uploadDialogBusy, completedUploadUrl } = dialogState;
+  if (uploadDialogBusy) return;
+  if (completedUploadUrl !== null) return viewSubmission(completedUploadUrl);
+  if (!(await ensureSignedIn())) return;
+  if (isStartCaptureDialogMode() && !(await mayClearCaptures())) return;
+  // Checked after the waits, during which the lists may have been reloaded or a second click may have arrived.
+  if (dialogState.uploadDialogBusy || !canSubmitUploadAction()) return;
+  if (isStartCaptureDialogMode()) {
+    await runWhileBusy("startCapillaroscopyCreating", () =>
+      doStartApiBackedCapture().catch((error) => showUploadError(error, "startCapillaroscopyCreateError")),
+    );
+  } else {
+    await runWhileBusy("uploadInProgress", () =>
+      uploadSessionPhotos().catch((error) => showUploadError(error, "uploadError")),
+    );
+  }
+  if (dom.uploadDialog.open && dialogState.completedUploadUrl !== null) dom.uploadStatus.focus();
+}

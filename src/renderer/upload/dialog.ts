@@ -1,0 +1,95 @@
+// Opens and closes the upload dialog.
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { state } from "../core/state.ts";
+import { translate } from "../core/translate.ts";
+import { openDialog } from "../dialogs/messages.ts";
+import { ensureSignedIn, renderAuthSection, showAuthSession } from "./account.ts";
+import { refreshUploadAvailability } from "./controls.ts";
+import { relabelDestinationSelects, renderPatientSelect } from "./destination-selects.ts";
+import {
+  abandonLoads,
+  canUpload,
+  dialogState,
+  selectedOrganizationId,
+  uploadDialogGeneration,
+} from "./dialog-state.ts";
+import { setUploadStatus, showUploadMetadataError, showUploadWarning } from "./status.ts";
+import { resetSubmissionFields, syncSubmissionDescriptionDefault } from "./submission-fields.ts";
+import { loadCloudBootstrap } from "./workspace.ts";
+
+interface OpenOptions {
+  /** "upload" sends the session's photos into a new submission; "startCapture" creates an empty submission. */
+  mode?: typeof state.uploadDialogMode;
+  resetStartFields?: boolean;
+  organizationId?: string | null;
+}
+
+/** Clears what belongs to one examination, so that the next photos cannot go to the previous patient by default. */
+export function resetStartCaptureFields() {
+  renderPatientSelect();
+  resetSubmissionFields();
+}
+
+/** Also refreshes a dialog that is open already. A failure is shown in the dialog's status line. */
+export async function openUploadDialog({
+  mode = "upload",
+  resetStartFields = false,
+  organizationId,
+}: OpenOptions = {}) {
+  if (dialogState.uploadDialogBusy) return;
+  abandonLoads();
+  dialogState.completedUploadUrl = null;
+  dialogState.uploadDialogOpening = true;
+  state.uploadDialogMode = mode;
+  if (resetStartFields) resetStartCaptureFields();
+  syncSubmissionDescriptionDefault();
+  setUploadStatus(translate("loadingLabel"));
+  refreshUploadAvailability();
+  openDialog(dom.uploadDialog);
+  const isLate = uploadDialogGeneration.watch();
+  try {
+    const session = unwrapResult(await OrbelleDesktopAPI.getAuthSession());
+    if (isLate()) return;
+    showAuthSession(session);
+    if (!(await ensureSignedIn()) || isLate()) return;
+    if (mode === "upload" && !canUpload()) return showUploadWarning("uploadNoCaptures");
+    const organization =
+      organizationId ??
+      state.activeCaptureSubmissionOrganizationId ??
+      state.settings.uploadLastOrganizationId ??
+      selectedOrganizationId();
+    await loadCloudBootstrap(organization, { renderDefaults: !resetStartFields });
+  } catch (error) {
+    if (!isLate()) showUploadMetadataError(error);
+  } finally {
+    if (!isLate()) {
+      dialogState.uploadDialogOpening = false;
+      refreshUploadAvailability();
+    }
+  }
+}
+
+export function closeUploadDialog() {
+  if (!dialogState.uploadDialogBusy) dom.uploadDialog.close();
+}
+
+export function registerUploadCancelGuard() {
+  dom.uploadDialog.addEventListener("cancel", (event) => {
+    if (dialogState.uploadDialogBusy) event.preventDefault();
+  });
+  dom.uploadDialog.addEventListener("close", () => {
+    // The event is queued, so the dialog may be open again by now.
+    if (dom.uploadDialog.open) return;
+    abandonLoads();
+    if (dialogState.completedUploadUrl !== null) resetStartCaptureFields();
+    dialogState.completedUploadUrl = null;
+  });
+}
+
+/** Writes the texts of the dialog and the account panel in the active language. */
+export function applyUploadTexts() {
+  syncSubmissionDescriptionDefault();
+  relabelDestinationSelects();
+  renderAuthSection();
+}

@@ -1,0 +1,61 @@
+// Uploads the photos of a session folder into a new submission, several at a time and with retries.
+import { uploadRetryDelayMilliseconds } from "../../shared/upload-retry-policy.ts";
+import { capturePosition, type UploadDestination, uploadCapture } from "../capture/capture-upload.ts";
+import { renderCaptures } from "../capture/gallery.ts";
+import { mapFriendlyApiError } from "../core/errors.ts";
+import type { PageCapture } from "../core/state.ts";
+import { localModeText } from "../core/translate.ts";
+import { isRetryableUploadError, sleep } from "../core/utilities.ts";
+import { setUploadProgress, setUploadStatus } from "./status.ts";
+
+const INITIAL_UPLOAD_CONCURRENCY = 3;
+const INITIAL_UPLOAD_MAX_RETRIES = 3;
+
+async function uploadInitialCaptureWithRetries(capture: PageCapture) {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await uploadCapture(capture);
+    } catch (error) {
+      if (attempt === INITIAL_UPLOAD_MAX_RETRIES || !isRetryableUploadError(error)) throw error;
+      await sleep(uploadRetryDelayMilliseconds(error, attempt));
+    }
+  }
+}
+
+/** Returns the captures that could not be uploaded, each with its `uploadError`. */
+export async function uploadInitialCaptures(
+  destination: UploadDestination,
+  captures: readonly PageCapture[],
+): Promise<PageCapture[]> {
+  const failures: PageCapture[] = [];
+  const waiting = captures.values();
+  let done = 0;
+  const work = async () => {
+    for (const capture of waiting) {
+      Object.assign(capture, destination, { uploadStatus: "uploading", uploadError: null });
+      renderCaptures();
+      await uploadInitialCaptureWithRetries(capture).catch((error) => {
+        Object.assign(capture, { uploadStatus: "failed", uploadError: mapFriendlyApiError(error) });
+        failures.push(capture);
+      });
+      renderCaptures();
+      setUploadProgress(++done, captures.length);
+    }
+  };
+  setUploadProgress(0, captures.length);
+  await Promise.all(Array.from({ length: INITIAL_UPLOAD_CONCURRENCY }, work));
+  return failures;
+}
+
+function formatInitialUploadFailure(capture: PageCapture): string {
+  const { imageType, quadrant } = capturePosition(capture);
+  const position = quadrant === "NONE" ? imageType : `${imageType}, ${quadrant}`;
+  return `- ${capture.fileName} (${position}): ${capture.uploadError}`;
+}
+
+export function reportInitialUploadFailures(failures: readonly PageCapture[]) {
+  const title = localModeText("uploadPartialFailureTitle");
+  const summary = localModeText("uploadPartialFailureMessage", "", { count: failures.length });
+  const details = failures.map(formatInitialUploadFailure).join("\n");
+  setUploadStatus(`${title}: ${summary}\n\n${details}`, "warning");
+}

@@ -1,0 +1,41 @@
+// The user's last choices of organization, project and folder, stored in the settings.
+import { dom } from "../core/dom.ts";
+import { saveSettingsPatch } from "../core/settings.ts";
+import { state } from "../core/state.ts";
+
+/** The entry goes first, because the settings store keeps only the first entries of a full map. */
+function mapWithSelection(map: Readonly<Record<string, string>>, key: string, value: string | null) {
+  const others = Object.entries(map).filter(([other]) => other !== key);
+  return Object.fromEntries(key && value ? [[key, value], ...others] : others);
+}
+
+export function persistOrganizationSelection(organizationId: string | null) {
+  return saveSettingsPatch({
+    uploadLastOrganizationId: organizationId,
+    uploadLastProjectId: null,
+    uploadLastFolderId: null,
+  });
+}
+
+export function persistProjectSelection(projectId: string | null) {
+  const map = state.settings.uploadPreferredProjectByOrganization;
+  return saveSettingsPatch({
+    uploadLastProjectId: projectId,
+    uploadLastFolderId: null,
+    uploadPreferredProjectByOrganization: mapWithSelection(map, dom.orgSelect.value, projectId),
+  });
+}
+
+export function persistFolderSelection(folderId: string | null) {
+  const map = state.settings.uploadPreferredFolderByProject;
+  return saveSettingsPatch({
+    uploadLastFolderId: folderId,
+    uploadPreferredFolderByProject: mapWithSelection(map, dom.projectSelect.value, folderId),
+  });
+}
+
+export const rememberedProjectId = (organizationId: string) =>
+  state.settings.uploadPreferredProjectByOrganization[organizationId] ?? state.settings.uploadLastProjectId;
+
+export const rememberedFolderId = (projectId: string) =>
+  state.settings.uploadPreferredFolderByProject[projectId] ?? state.settings.uploadLastFolderId;

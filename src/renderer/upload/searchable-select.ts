@@ -1,0 +1,97 @@
+import TomSelect from "tom-select/base";
+import dropdownInput from "tom-select/plugins/dropdown_input/plugin.js";
+import { element } from "../core/element.ts";
+import { translate } from "../core/translate.ts";
+import type { TextKey } from "../i18n/tables.ts";
+
+TomSelect.define("dropdown_input", dropdownInput);
+
+export interface SelectOption {
+  value: string;
+  text: string;
+}
+
+/**
+ * A select with a search field, laid over a native select. The native select holds the value and fires "change" for
+ * the user's choices only.
+ */
+export class SearchableSelect {
+  readonly #select: HTMLSelectElement;
+  readonly #placeholderKey: TextKey;
+  readonly #control: TomSelect;
+
+  constructor(select: HTMLSelectElement, placeholderKey: TextKey) {
+    this.#select = select;
+    this.#placeholderKey = placeholderKey;
+    this.#control = new TomSelect(select, {
+      plugins: ["dropdown_input"],
+      allowEmptyOption: true,
+      closeAfterSelect: true,
+      openOnFocus: false,
+      maxOptions: 5000,
+      // With a delay, Enter right after typing would choose a patient from the unfiltered list.
+      refreshThrottle: 0,
+      // Backspace edits the search text and never clears the choice.
+      onDelete: () => false,
+      render: { no_results: () => element("div", "no-results", translate("selectNoResults")) },
+    });
+    this.#behaveLikeNativeSelect();
+    this.#exposeSearchField();
+  }
+
+  /** Replaces the options and selects `value`, or the first option when `value` is not listed. */
+  setOptions(options: readonly SelectOption[], value: string | null | undefined) {
+    const control = this.#control;
+    control.clear(true);
+    control.clearOptions();
+    this.#select.replaceChildren();
+    control.addOptions(options.map((option) => ({ ...option })));
+    const chosen = options.find((option) => option.value === value) ?? options[0];
+    if (chosen) control.setValue(chosen.value, true);
+    control.control_input.placeholder = translate(this.#placeholderKey);
+    if (control.isOpen) control.refreshOptions(false);
+  }
+
+  setDisabled(disabled: boolean) {
+    if (this.#select.disabled !== disabled) this.#control.setDisabled(disabled);
+    this.#control.wrapper.inert = disabled;
+  }
+
+  /** The select is one tab stop, and opens on a click, Enter, Space or the first character of a search. */
+  #behaveLikeNativeSelect() {
+    const control = this.#control;
+    const open = () => {
+      control.control.focus();
+      control.refreshOptions(true);
+    };
+    control.hook("instead", "onClick", () => (control.isOpen ? control.close() : open()));
+    control.control.addEventListener("keydown", (event) => {
+      if (event.key === "Enter" || event.key === " ") event.preventDefault();
+      // A typed character ends up in the search field, which has the focus by then.
+      if (event.key === "Enter" || event.key.length === 1) open();
+    });
+    const closeOnTab = (event: KeyboardEvent) => {
+      if (event.key !== "Tab") return;
+      event.stopPropagation();
+      control.close();
+    };
+    control.dropdown.addEventListener("keydown", closeOnTab, true);
+  }
+
+  /** The search field has the focus while the list is open, so screen readers need the combobox attributes there. */
+  #exposeSearchField() {
+    const { control, control_input: searchField } = this.#control;
+    const mirrored = ["role", "aria-controls", "aria-labelledby", "aria-expanded", "aria-activedescendant"];
+    const mirror = () => {
+      for (const name of mirrored) {
+        const value = control.getAttribute(name);
+        if (value === null) searchField.removeAttribute(name);
+        else searchField.setAttribute(name, value);
+      }
+    };
+    mirror();
+    new MutationObserver(mirror).observe(control, { attributeFilter: mirrored });
+    control.querySelector(".items-placeholder")?.remove();
+    this.#select.hidden = true;
+  }
+}

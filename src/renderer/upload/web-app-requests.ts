@@ -1,0 +1,103 @@
+// The web application asks the program to take photos for a new or an existing capillaroscopy.
+import type {
+  CreateCapillaroscopyWithCameraRequest,
+  LoadCapillaroscopyWithCameraRequest,
+  SubmissionDetails,
+} from "../../shared/contract/index.ts";
+import {
+  mayCloseSession,
+  mayDropUnsavedPhotos,
+  replaceSession,
+  whileCapturingIsPaused,
+} from "../capture/session.ts";
+import { setUiMode } from "../cloud/ui-mode.ts";
+import { navigateWebviewToBridgePage } from "../cloud/web-view.ts";
+import { imageUrlFromRemote } from "../core/addresses.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { ALL_SECTORS, activeUiMode, FINGERS, state } from "../core/state.ts";
+import { setCameraStatus, type Tone } from "../core/status-line.ts";
+import { translate } from "../core/translate.ts";
+import { newCapillaroscopyCameraWorkflow, safeString } from "../core/utilities.ts";
+import { showErrorDialog } from "../dialogs/messages.ts";
+import { openUploadDialog, resetStartCaptureFields } from "./dialog.ts";
+import { dialogState } from "./dialog-state.ts";
+
+/** Raised by every request, so that the request made last decides which capillaroscopy is open. */
+let requestGeneration = 0;
+
+/** Returns a function that tells whether the request must be dropped. A running upload needs its session. */
+function beginRequest(): () => boolean {
+  const generation = ++requestGeneration;
+  return () => generation !== requestGeneration || dialogState.uploadDialogBusy;
+}
+
+export async function handleCreateCapillaroscopyRequest(request: CreateCapillaroscopyWithCameraRequest) {
+  const isDropped = beginRequest();
+  // The main process has stored the request's organization, project and folder as the last upload destination.
+  const settings = await OrbelleDesktopAPI.getSettings().catch(() => null);
+  if (settings?.ok) state.settings = unwrapResult(settings);
+  if (isDropped()) return;
+  resetStartCaptureFields();
+  if (newCapillaroscopyCameraWorkflow(state.localRuntime?.enabled === true) === "direct-storage") {
+    const organizationId = safeString(request.organizationId) || null;
+    await openUploadDialog({ mode: "startCapture", resetStartFields: true, organizationId });
+    return;
+  }
+  await whileCapturingIsPaused(async () => {
+    if (!(await mayCloseSession()) || !(await mayDropUnsavedPhotos()) || isDropped()) return;
+    await replaceSession();
+    void setUiMode("capture");
+  });
+}
+
+/** Gives the submission's images URLs that the page can load. Returns the message to show when that fails. */
+async function resolveImageUrls(
+  { id: submissionId, images }: SubmissionDetails,
+  organizationId: string | null,
+): Promise<[text: string, tone: Tone] | null> {
+  if (!images?.length) return null;
+  try {
+    const urls = unwrapResult(
+      await OrbelleDesktopAPI.getSubmissionImagesPresignedUrls({ submissionId, organizationId }),
+    );
+    for (const image of images) {
+      const url = urls[image.imageId];
+      if (url) image.url = imageUrlFromRemote(url);
+    }
+    return Object.keys(urls).length > 0 ? null : [translate("cameraStatusPresignedUrlsEmpty"), "warning"];
+  } catch (error) {
+    return [`${translate("cameraStatusPresignedUrlsError")}: ${mapFriendlyApiError(error)}`, "error"];
+  }
+}
+
+function selectRequestedPosition({ finger, fingerSector }: LoadCapillaroscopyWithCameraRequest) {
+  const find = <Code extends string>(codes: readonly Code[], wanted: string | null) =>
+    codes.find((code) => code === safeString(wanted).toUpperCase());
+  state.selectedFinger = find(FINGERS, finger) ?? state.selectedFinger;
+  state.selectedSector = find(ALL_SECTORS, fingerSector) ?? state.selectedSector;
+}
+
+export async function handleLoadCapillaroscopyRequest(request: LoadCapillaroscopyWithCameraRequest) {
+  const isDropped = beginRequest();
+  const organizationId = safeString(request.organizationId) || null;
+  const submissionId = safeString(request.submissionId);
+  const response = await OrbelleDesktopAPI.getSubmission({ organizationId, submissionId });
+  if (isDropped()) return;
+  const submission = { ...unwrapResult(response), id: submissionId };
+  const problem = await resolveImageUrls(submission, organizationId);
+  await whileCapturingIsPaused(async () => {
+    if (isDropped() || !(await mayDropUnsavedPhotos())) return;
+    selectRequestedPosition(request);
+    await replaceSession({ submission, organizationId });
+    navigateWebviewToBridgePage();
+    // Opening the camera writes to the status line too, so the message follows the switch.
+    void setUiMode("capture").then(() => problem && setCameraStatus(...problem));
+  });
+}
+
+/** The status line belongs to the capture screen, so the cloud screen needs a dialog as well. */
+export function showRequestFailure(error: unknown) {
+  const message = mapFriendlyApiError(error);
+  setCameraStatus(message, "error");
+  if (activeUiMode === "cloud") showErrorDialog("", message);
+}

@@ -1,0 +1,195 @@
+import { afterAll, describe, expect, it } from "vitest";
+import type { ImageUploadRequest } from "../../src/shared/contract/index.ts";
+import { choose, held, openCloudPage } from "./cloud-page.ts";
+import { capture } from "./microscope-page.ts";
+import { camera, closeBrowser } from "./open-page.ts";
+import { seriousProblems } from "./serious-problems.ts";
+
+afterAll(closeBrowser);
+
+/** Opens the submission "first" for editing. Each upload waits until the test releases or fails it. */
+async function editSubmission(options: Parameters<typeof openCloudPage>[0] = {}) {
+  const uploads: (ReturnType<typeof held<void>> & ImageUploadRequest)[] = [];
+  const uploadSubmissionImage = async (request: ImageUploadRequest) => {
+    const upload = { ...held(), ...request };
+    uploads.push(upload);
+    await upload.response;
+    return { imageId: `image-of-${request.captureId}` };
+  };
+  const opened = await openCloudPage({ ...options, answers: { uploadSubmissionImage, ...options.answers } });
+  const { page, emit, settled } = opened;
+  const request = { organizationId: "clinic", submissionId: "first", finger: "r3", fingerSector: "b" };
+  await emit("onLoadCapillaroscopyWithCameraRequest", request);
+  await settled();
+  let photos = 0;
+  return {
+    ...opened,
+    uploads,
+    context: () => page.locator("#capillaroscopyContext").textContent(),
+    /** The upload state of each card, oldest first. */
+    states: async () => (await page.locator(".capture-card-text > :last-child").allTextContents()).reverse(),
+    async takePhoto() {
+      await page.locator("#captureButton").click();
+      await page.locator(".capture-card", { hasText: `new-${++photos}` }).waitFor();
+    },
+    async upload(index: number) {
+      await expect.poll(() => uploads.length).toBeGreaterThan(index);
+      return uploads[index]!;
+    },
+  };
+}
+
+it("uploads photos one at a time, goes on after a failure, and retries on request", async () => {
+  const { page, takePhoto, upload, uploads, states, asked, read } = await editSubmission({
+    settings: { autoAdvancePhotos: false },
+  });
+  await takePhoto();
+  await takePhoto();
+  expect([await states(), uploads.length]).toEqual([["Saving...", "Saving..."], 1]);
+  expect(await page.locator("#discardCaptureButton").isDisabled()).toBe(true);
+  expect(asked("setTemporaryCaptureCloseState").at(-1)).toEqual({ unsavedCount: 2, operationInFlight: true });
+  (await upload(0)).fail(new Error("Gone"));
+  (await upload(1)).release();
+  await expect.poll(states).toEqual(["Not saved: Gone", "Saved"]);
+  expect(await seriousProblems(page, "#capturesList")).toEqual([]);
+
+  await page.getByRole("button", { name: "Retry: new-1.jpeg" }).click();
+  (await upload(2)).release();
+  await expect.poll(states).toEqual(["Saved", "Saved"]);
+  expect(await read()).toMatchObject({ live: true, position: "R3/B" });
+  const sent = { organizationId: "clinic", submissionId: "first", imageType: "R3", quadrant: "B" };
+  expect(uploads).toMatchObject(["new-1", "new-2", "new-1"].map((captureId) => ({ ...sent, captureId })));
+});
+
+describe("when the web application opens another patient", () => {
+  it("photos that are being taken or are queued still go to the first patient", async () => {
+    const { page, takePhoto, upload, uploads, emit, answers, context, asked } = await editSubmission();
+    await takePhoto();
+    await takePhoto();
+    const shutter = held();
+    const temporary = { storageMode: "temporary", sessionPath: "" } as const;
+    answers.capturePhoto = () => shutter.response.then(() => capture("late", "R3/B", temporary));
+    await page.locator("#captureButton").click();
+    await emit("onLoadCapillaroscopyWithCameraRequest", { organizationId: "study", submissionId: "second" });
+    await expect.poll(() => asked("getSubmission")).toHaveLength(2);
+    shutter.release();
+    for (const index of [0, 1, 2]) {
+      const running = await upload(index);
+      await emit("onHardwareTrigger", { cameraKey: camera.key, sessionId: 1 });
+      expect(await context()).toContain("of-first");
+      running.release();
+    }
+    await expect.poll(context).toContain("of-second");
+    expect(uploads).toMatchObject(Array(3).fill({ organizationId: "clinic", submissionId: "first" }));
+    expect(asked("capturePhoto")).toHaveLength(3);
+
+    await page.locator("#captureButton").click();
+    expect(await upload(3)).toMatchObject({ organizationId: "study", submissionId: "second" });
+  });
+
+  it("a photo that is not saved is kept unless the user gives it up", async () => {
+    const { page, takePhoto, upload, emit, answers, context, settled, asked } = await editSubmission();
+    await takePhoto();
+    (await upload(0)).fail(new Error("Gone"));
+    answers.showConfirmDialog = false;
+    await emit("onLoadCapillaroscopyWithCameraRequest", { organizationId: "study", submissionId: "second" });
+    await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "study" });
+    await settled();
+    expect(asked("showConfirmDialog")).not.toEqual([]);
+    expect([await context(), asked("removeCapture")]).toEqual([expect.stringContaining("of-first"), []]);
+    await page.getByRole("button", { name: /^Retry/ }).click();
+    expect(await upload(1)).toMatchObject({ organizationId: "clinic", submissionId: "first" });
+  });
+});
+
+describe("a photo that is removed", () => {
+  it("while it waits is never sent, and while it uploads is deleted from the submission", async () => {
+    const { page, takePhoto, upload, uploads, cards, asked, settled } = await editSubmission();
+    await takePhoto();
+    await takePhoto();
+    await page.getByRole("button", { name: "Delete: new-2.jpeg" }).click();
+    await expect.poll(cards).toEqual(["new-1.jpeg"]);
+    await page.getByRole("button", { name: "Delete: new-1.jpeg" }).click();
+    (await upload(0)).release();
+    await expect.poll(cards).toEqual([]);
+    await settled();
+    expect(uploads).toHaveLength(1);
+    expect(asked("deleteSubmissionImage")).toEqual([
+      { organizationId: "clinic", submissionId: "first", imageId: "image-of-new-1" },
+    ]);
+  });
+
+  it("stays on screen, with a message, when the uploaded image cannot be deleted", async () => {
+    const deleteSubmissionImage = () => Promise.reject(new Error("Gone"));
+    const { page, takePhoto, upload, states, read } = await editSubmission({
+      answers: { deleteSubmissionImage },
+    });
+    await takePhoto();
+    await page.getByRole("button", { name: "Delete: new-1.jpeg" }).click();
+    (await upload(0)).release();
+    await expect.poll(read).toMatchObject({ status: "Could not remove the photo: Gone" });
+    expect(await states()).toEqual(["Saved"]);
+  });
+});
+
+it.each(["#discardCaptureButton", "#modeCloudTab"])(
+  "%s finishes: it asks about unsaved photos, and deletes temporary files only",
+  async (button) => {
+    const startNewSession = {
+      sessionPath: "/videos",
+      captures: [capture("clip", "R3/B", { mediaType: "video" })],
+    };
+    const { page, takePhoto, upload, answers, asked, settled } = await editSubmission({
+      answers: { startNewSession },
+    });
+    await takePhoto();
+    (await upload(0)).fail(new Error("Gone"));
+    await settled();
+    answers.showConfirmDialog = false;
+    await page.locator(button).click();
+    await settled();
+    expect([asked("showConfirmDialog").length, asked("removeCapture")]).toEqual([1, []]);
+    answers.showConfirmDialog = true;
+    await page.locator(button).click();
+    await page.locator("#cloudModeRoot").waitFor();
+    expect(asked("removeCapture")).toMatchObject([{ id: "new-1" }]);
+    expect(await page.locator("#discardCaptureButton").isHidden()).toBe(true);
+  },
+);
+
+it("loads the submission's images through the page's own image route", async () => {
+  const signed = "https://files.page.test/7?signature=a&b";
+  const { page } = await editSubmission({
+    answers: {
+      getSubmission: { images: [{ imageId: "7", imageType: "R3", quadrant: "B", url: "/images/7" }] },
+      getSubmissionImagesPresignedUrls: { 7: signed },
+    },
+  });
+  expect(await page.locator(".capture-card.remote img").getAttribute("src")).toBe(
+    `https://page.test/_image_?url=${encodeURIComponent(signed)}`,
+  );
+});
+
+it("in local mode creates the capillaroscopy first, even when its details cannot be read", async () => {
+  const getSubmission = () => Promise.reject(new Error("Gone"));
+  const { page, emit, settled, asked } = await openCloudPage({ local: true, answers: { getSubmission } });
+  await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "study" });
+  await settled();
+  const start = page.getByRole("button", { name: "Start capillaroscopy" });
+  expect([await page.locator("#submissionNameInput").inputValue(), await start.isDisabled()]).toEqual([
+    "",
+    true,
+  ]);
+  await choose(page, "Patient", "P-0417");
+  await start.click();
+  await page.getByRole("button", { name: "Finish" }).waitFor();
+  await settled();
+  await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
+  expect(await page.locator("#capillaroscopyContext").textContent()).toBe(
+    "Study  •  Patient: P-0417  •  Raynaud follow-up  •  212",
+  );
+  await page.locator("#captureButton").click();
+  await expect
+    .poll(() => asked("uploadSubmissionImage"))
+    .toMatchObject([{ organizationId: "study", submissionId: "new-submission" }]);
+});

@@ -1,0 +1,344 @@
+import { afterAll, describe, expect, it } from "vitest";
+import type { ImageUploadRequest } from "../../src/shared/contract/index.ts";
+import { choose, folder, held, openCloudPage, signedIn } from "./cloud-page.ts";
+import { capture } from "./microscope-page.ts";
+import { bootstrap, closeBrowser } from "./open-page.ts";
+import { seriousProblems } from "./serious-problems.ts";
+
+afterAll(closeBrowser);
+
+const DATED = / \d{4}-\d\d-\d\d$/;
+const photos = (count: number) => Array.from({ length: count }, (_, i) => capture(`p${i + 1}`, "R3/C"));
+const failure = (message: string, details: object) => Object.assign(new Error(message), details);
+
+async function openDialog(options: Parameters<typeof openCloudPage>[0] = {}) {
+  const opened = await openCloudPage({ captures: photos(1), ...options });
+  const { page, settled } = opened;
+  await page.locator("#openUploadDialogButton").click();
+  await settled();
+  return {
+    ...opened,
+    primary: page.locator("#uploadButton"),
+    name: page.locator("#submissionNameInput"),
+    status: () => page.locator("#uploadStatus").textContent(),
+    /** Organization, patient and project as the user reads them. */
+    shown: () => page.locator(".ts-control .item").allTextContents(),
+    folders: () => page.locator(".folder-tree-item").allTextContents(),
+    async pick(label: string, search: string) {
+      await choose(page, label, search);
+      await settled();
+    },
+    async create(button: string, text: string) {
+      await page.getByRole("button", { name: button }).click();
+      await page.locator("#textPromptInput").fill(text);
+      await page.keyboard.press("Enter");
+    },
+  };
+}
+
+describe("the destination", () => {
+  it("is chosen by keyboard, sent with the photos, and remembered except for the patient", async () => {
+    const captures = [
+      capture("a", "L4/B"),
+      capture("clip", "L4/B", { mediaType: "video" }),
+      capture("b", "/"),
+    ];
+    const { page, asked, settled, stored, name, shown, emit, answers } = await openDialog({ captures });
+    expect(await page.locator("#uploadVideosNotice").isVisible()).toBe(true);
+    const press = async (...keys: string[]) => {
+      for (const key of keys) await page.keyboard.press(key);
+    };
+    // From Refresh, past the organization and "New Patient".
+    await press("Tab", "Tab", "Tab", "4", "1", "7", "Enter");
+    expect(await name.inputValue()).toMatch(/^P-0417 \d{4}-/);
+    await page.getByRole("button", { name: "Collapse: 2025" }).focus();
+    await press("Enter", "Tab", "Tab", "Tab", "Tab", "Tab", "Enter", "Tab", "Tab");
+    await page.keyboard.type(" Cold hands.");
+    await press("Tab", "Tab", "Enter");
+    await page.locator("#cloudModeRoot").waitFor();
+    await settled();
+
+    expect(asked("createSubmission")).toEqual([
+      {
+        organizationId: "clinic",
+        patientId: "P-0417",
+        projectId: "raynaud",
+        folderId: "Month 6",
+        name: expect.stringMatching(/^P-0417 /),
+        description: expect.stringContaining("Cold hands."),
+        type: "DIAGNOSIS",
+      },
+    ]);
+    const destination = { organizationId: "clinic", submissionId: "new-submission", evaluate: true };
+    expect(asked("uploadSubmissionImage")).toMatchObject([
+      { ...destination, captureId: "a", imageType: "L4", quadrant: "B" },
+      { ...destination, captureId: "b", imageType: "UNKNOWN", quadrant: "NONE" },
+    ]);
+    expect(asked("removeCapture")).toEqual([]);
+    expect(stored().uploadPreferredFolderByProject).toEqual({ raynaud: "Month 6" });
+
+    answers.startNewSession = { sessionPath: "/next", captures: photos(1) };
+    await emit("onCreateCapillaroscopyWithCameraRequest", {});
+    await page.locator("#openUploadDialogButton").click();
+    await settled();
+    expect(await shown()).toEqual(["Klinik am Park", "--- No patient ---", "Raynaud follow-up"]);
+    expect(await page.locator(".folder-tree-item.selected").textContent()).toBe("Month 6");
+    expect(await name.inputValue()).toMatch(/^Capillaroscopy \d{4}-/);
+  });
+
+  it("keeps the patient on Refresh, but never in another organization", async () => {
+    const { page, pick, shown, settled, answers, cloud, stored } = await openDialog();
+    const refresh = async () => {
+      await page.getByRole("button", { name: "Refresh", exact: true }).click();
+      await settled();
+    };
+    await pick("Patient", "P-0417");
+    await refresh();
+    expect((await shown())[1]).toBe("P-0417 (#212)");
+    await pick("Organization", "Study");
+    expect(await shown()).toEqual(["Study", "--- No patient ---", "Archive"]);
+    expect(stored()).toMatchObject({ uploadLastOrganizationId: "study", uploadLastProjectId: null });
+
+    await pick("Patient", "P-0417");
+    answers.cloudBootstrap = { ...cloud, selectedOrganizationId: "clinic" };
+    await refresh();
+    expect((await shown()).slice(0, 2)).toEqual(["Klinik am Park", "--- No patient ---"]);
+  });
+
+  it("drops late responses of another organization, another project and a closed dialog", async () => {
+    const { page, answers, cloud, shown, folders, settled, asked, status } = await openDialog();
+    const usual = { ...answers };
+    const lists = held();
+    answers.cloudBootstrap = () => lists.response.then(() => ({ ...cloud, selectedOrganizationId: "study" }));
+    await choose(page, "Organization", "Study");
+    await expect.poll(() => asked("cloudBootstrap")).toHaveLength(2);
+    expect(await page.locator("#uploadButton").isDisabled()).toBe(true);
+    answers.cloudBootstrap = usual.cloudBootstrap;
+    await choose(page, "Organization", "Klinik");
+    await expect.poll(status).toBe("Not uploaded");
+
+    const tree = held();
+    answers.cloudFolders = () => tree.response.then(() => ({ tree: [folder("Late")] }));
+    await choose(page, "Project", "Raynaud");
+    await expect.poll(() => asked("cloudFolders").at(-1)).toMatchObject({ projectId: "raynaud" });
+    await choose(page, "Project", "No project");
+    lists.release();
+    tree.release();
+    await settled();
+    expect([await shown(), await folders()]).toEqual([
+      ["Klinik am Park", "--- No patient ---", "--- No project ---"],
+      [],
+    ]);
+
+    const closed = held<never>();
+    answers.cloudBootstrap = () => closed.response;
+    await page.locator("#cloudRefreshButton").click();
+    await expect.poll(() => asked("cloudBootstrap")).toHaveLength(4);
+    await page.locator("#uploadCancelButton").click();
+    Object.assign(answers, usual);
+    await page.locator("#openUploadDialogButton").click();
+    await expect.poll(status).toBe("Not uploaded");
+    closed.fail(new Error("Too late"));
+    await settled();
+    expect(await status()).toBe("Not uploaded");
+  });
+
+  it("follows the organization's rules and the project's permissions", async () => {
+    const { page, pick, name, primary, asked, settled } = await openDialog();
+    await name.fill("My own name");
+    await pick("Organization", "Study");
+    await pick("Project", "Raynaud");
+    expect(await name.inputValue()).toBe("My own name");
+    expect(await page.locator("#submissionNameProblem").textContent()).toMatch(/^Enter 1 to 4 digits/);
+    expect(await primary.isDisabled()).toBe(true);
+    await pick("Patient", "P-0417");
+    expect(await name.inputValue()).toBe("212");
+
+    await pick("Project", "Archive");
+    expect([await primary.isDisabled(), await page.locator("#createFolderButton").isHidden()]).toEqual([
+      true,
+      true,
+    ]);
+    await pick("Project", "No project");
+    await primary.click();
+    await settled();
+    expect(asked("createSubmission")).toEqual([
+      {
+        organizationId: "study",
+        patientId: "P-0417",
+        projectId: null,
+        folderId: null,
+        name: "212",
+        type: "DIAGNOSIS",
+      },
+    ]);
+  });
+
+  it("cannot be used after a failed load, until Refresh succeeds", async () => {
+    const cloudFolders = () => Promise.reject(failure("Down", { httpStatus: 403 }));
+    const { page, status, primary, answers, settled } = await openDialog({ answers: { cloudFolders } });
+    expect(await status()).toMatch(/^Could not load upload details\. Use Refresh to try again\. \w/);
+    expect(await primary.isDisabled()).toBe(true);
+    answers.cloudFolders = { tree: [] };
+    await page.locator("#cloudRefreshButton").click();
+    await settled();
+    expect(await primary.isEnabled()).toBe(true);
+  });
+
+  it("survives a change of language", async () => {
+    const { page, pick, emit, stored } = await openDialog();
+    await pick("Patient", "#12");
+    await pick("Project", "No project");
+    await emit("onSettingsChanged", { settings: { ...stored(), language: "de" } });
+    const values = ["#orgSelect", "#patientSelect", "#projectSelect"].map((id) =>
+      page.locator(id).inputValue(),
+    );
+    expect(await Promise.all(values)).toEqual(["clinic", "!12", ""]);
+    expect(await page.locator("#submissionDescriptionInput").inputValue()).toMatch(
+      /^Kapillaroskopie|erstellt/,
+    );
+  });
+
+  it("is found among 5,000 patients, in a list that passes the accessibility check", async () => {
+    const { page, cloud, settled, pick, shown } = await openDialog();
+    await page.locator("#patientSelect-ts-control").click();
+    await page.locator(".dropdown-input:focus").waitFor();
+    expect(await seriousProblems(page, "#uploadDialog")).toEqual([]);
+    await page.keyboard.press("Escape");
+    cloud.patients = Array.from({ length: 5000 }, (_, i) => ({ id: `<B>${i}X`, number: i + 1 }));
+    await page.locator("#cloudRefreshButton").click();
+    await settled();
+    await pick("Patient", "4999X");
+    expect((await shown())[1]).toBe("<B>4999X (#5000)");
+  });
+});
+
+describe("creating", () => {
+  it("a patient checks the id, and selects the patient under the id that the server lists", async () => {
+    const { create, status, pick, answers, cloud, asked, shown, name } = await openDialog();
+    await create("New Patient", "a b");
+    await expect.poll(status).toMatch(/^Patient ID is invalid/);
+    answers.createPatient = () => {
+      cloud.patients.push({ id: "!213", number: 213 });
+      return { id: "temporary", number: 213 };
+    };
+    await create("New Patient", " ");
+    await expect.poll(status).toBe("Patient created");
+    expect((await shown())[1]).toBe("#213");
+    expect((await name.inputValue()).replace(DATED, "")).toBe("#213");
+
+    answers.createPatient = { id: "NOT-LISTED", number: 999 };
+    await create("New Patient", "not-listed");
+    await expect
+      .poll(async () => [await status(), (await shown())[1]])
+      .toEqual(["Patient created", "--- No patient ---"]);
+    await pick("Organization", "Study");
+    await create("New Patient", "");
+    await expect.poll(status).toBe("Patient ID is required.");
+    expect(asked("createPatient")).toEqual([
+      { organizationId: "clinic", patientId: null },
+      { organizationId: "clinic", patientId: "NOT-LISTED" },
+    ]);
+  });
+
+  it("a folder puts the folder inside the chosen one, and chooses the new folder", async () => {
+    const settings = { uploadPreferredFolderByProject: { raynaud: "Baseline" } };
+    const { page, create, answers, folders, asked, stored } = await openDialog({ settings });
+    expect(await folders()).toEqual(["No folder", "2025", "2026", "Baseline", "Month 6"]);
+    answers.createFolder = () => {
+      answers.cloudFolders = { tree: [folder("2026", folder("Baseline", folder("Week 1")))] };
+      return { id: "Week 1" };
+    };
+    await create("New Folder", " Week 1 ");
+    await expect.poll(() => stored().uploadLastFolderId).toBe("Week 1");
+    expect(asked("createFolder")).toMatchObject([
+      { projectId: "raynaud", parentFolderId: "Baseline", name: "Week 1" },
+    ]);
+    expect(await page.locator(".folder-tree-item.selected").textContent()).toBe("Week 1");
+  });
+});
+
+describe("the upload", () => {
+  it("sends three photos at a time, and cannot be closed, repeated or replaced meanwhile", async () => {
+    const uploads = photos(5).map(() => held());
+    let started = 0;
+    const uploadSubmissionImage = () => uploads[started++]!.response.then(() => ({ imageId: "image" }));
+    const { page, primary, asked, emit, settled } = await openDialog({
+      captures: photos(5),
+      answers: { uploadSubmissionImage },
+    });
+    const progress = () => page.locator("#uploadProgressLabel").textContent();
+    await primary.evaluate((button) => [1, 2].map(() => (button as unknown as { click(): void }).click()));
+    await expect.poll(() => started).toBe(3);
+    for (let i = 0; i < 3; i++) await page.keyboard.press("Escape");
+    await emit("onLoadCapillaroscopyWithCameraRequest", { submissionId: "other" });
+    uploads[1]!.release();
+    await expect.poll(progress).toBe("Uploading 1/5 images...");
+    await expect.poll(() => started).toBe(4);
+    expect(await page.locator("#uploadDialog").isVisible()).toBe(true);
+    expect(asked("startNewSession")).toEqual([]);
+    for (const upload of uploads) upload.release();
+    await page.locator("#cloudModeRoot").waitFor();
+    await settled();
+    expect([asked("createSubmission").length, started, asked("startNewSession").length]).toEqual([1, 5, 1]);
+  });
+
+  it("retries only transient failures, and reports the photos that are missing", async () => {
+    const attempts: Record<string, number> = {};
+    const uploadSubmissionImage = ({ captureId = "" }: ImageUploadRequest) => {
+      attempts[captureId] = (attempts[captureId] ?? 0) + 1;
+      if (captureId === "p1") throw failure("Refused", {});
+      if (captureId === "p3" && attempts.p3 === 2) return { imageId: "image" };
+      throw failure("Busy", { retryable: true, retryAfterMs: 0 });
+    };
+    const { page, primary, status } = await openDialog({
+      captures: photos(3),
+      answers: { uploadSubmissionImage },
+    });
+    await primary.click();
+    await page.locator("#uploadStatus:focus").waitFor();
+    expect(attempts).toEqual({ p1: 1, p2: 4, p3: 2 });
+    expect(await status()).toMatch(
+      /: 2 image\(s\).*\n\n- p1\.jpeg \(R3, C\): Refused\n- p2\.jpeg \(R3, C\): Busy$/,
+    );
+    await page.getByRole("button", { name: "View capillaroscopy" }).click();
+    await page.locator("#uploadDialog").waitFor({ state: "hidden" });
+    expect(await page.locator("#cloudModeRoot").isVisible()).toBe(true);
+  });
+
+  it.each([
+    ["the submission is refused", photos(1), "Upload failed: Refused"],
+    [
+      "there are only videos",
+      [capture("clip", "L2/A", { mediaType: "video" })],
+      "Upload failed: No captures to upload",
+    ],
+  ])("keeps the session when %s", async (_, captures, message) => {
+    const createSubmission = () => Promise.reject(new Error("Refused"));
+    const { primary, status, asked } = await openDialog({ captures, answers: { createSubmission } });
+    await primary.click();
+    await expect.poll(status).toBe(message);
+    expect([await primary.isEnabled(), asked("startNewSession")]).toEqual([true, []]);
+  });
+});
+
+it("signs in when the dialog needs it, and empties the lists on sign-out", async () => {
+  const login = () => Promise.reject(new Error("Denied"));
+  const { page, status, answers, emit, shown, asked } = await openDialog({
+    answers: { getAuthSession: bootstrap.auth, login },
+  });
+  const account = () => page.locator(".account").innerText();
+  expect(await status()).toBe("Login required before upload");
+  expect([await account(), asked("cloudBootstrap")]).toEqual(["Login failed: Denied\nLogin", []]);
+
+  answers.login = async () => {
+    await emit("onAuthSessionChanged", { session: signedIn });
+    return signedIn;
+  };
+  await page.locator("#cloudRefreshButton").click();
+  await expect.poll(status).toBe("Not uploaded");
+  expect(await account()).toContain("Dr. Elena Novák | e.novak@klinik.example");
+  await emit("onAuthSessionChanged", { session: bootstrap.auth });
+  expect(await shown()).toEqual(["--- No patient ---", "--- No project ---"]);
+  expect(await status()).toBe("Login required before upload");
+});

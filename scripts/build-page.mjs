@@ -1,5 +1,5 @@
 // Builds the page into dist/page/: script and styles, the fonts and icons that they use, and the licence notices.
-import { cp, mkdir, readFile, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
@@ -22,6 +22,11 @@ async function iconSprite(...texts) {
   return `<svg hidden>\n${symbols.join("\n")}\n</svg>`;
 }
 
+async function licenseText(folder) {
+  const name = (await readdir(folder)).find((file) => /^licen[cs]e/i.test(file));
+  return name ? readFile(join(folder, name), "utf8") : "";
+}
+
 async function dependencyNotices() {
   const { dependencies } = JSON.parse(await readFile(join(root, "package.json"), "utf8"));
   const inPage = [
@@ -35,7 +40,7 @@ async function dependencyNotices() {
   const notices = await Promise.all(
     [...Object.keys(dependencies), ...inPage].sort().map(async (name) => {
       const about = JSON.parse(await readFile(join(packageFolder(name), "package.json"), "utf8"));
-      const text = await readFile(join(packageFolder(name), "LICENSE"), "utf8").catch(() => "");
+      const text = await licenseText(packageFolder(name));
       return `${name} ${about.version}: ${about.license}\n\n${text.trim()}\n`;
     }),
   );

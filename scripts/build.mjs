@@ -5,6 +5,7 @@ import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { buildApiServer } from "./build-api-server.mjs";
+import { buildDocxRenderer } from "./build-docx-renderer.mjs";
 import { buildModels } from "./build-models.mjs";
 import { buildPage } from "./build-page.mjs";
 import { buildWebApp } from "./build-web-app.mjs";
@@ -29,6 +30,7 @@ export async function buildAll() {
   await buildApiServer(common);
   await buildModels(root);
   await buildWebApp(common);
+  await buildDocxRenderer(common);
   // The program itself comes last: its date says that the whole build was done.
   await build({
     ...common,

@@ -139,7 +139,11 @@ async function loadMainPage(shell: Shell, window: ShellWindow): Promise<void> {
   }
   log.info("Boot: loading local stack error page");
   const settingsAddress = `${PAGE_ADDRESS}#/settings`;
-  const page = buildLocalStackErrorHtml(getLanguage(shell), settingsAddress);
+  const page = buildLocalStackErrorHtml(
+    getLanguage(shell),
+    settingsAddress,
+    sharedState.localStackError.reason,
+  );
   try {
     await window.load(DATA_TEXT_HTML_UTF8_PREFIX + encodeURIComponent(page));
   } catch (error) {

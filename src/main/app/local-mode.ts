@@ -1,13 +1,23 @@
 import type { Shell } from "@vistrel/shell";
-import { LOCAL_API_BASE_URL, LOCAL_WEB_BASE_URL } from "../../shared/constants.ts";
+import {
+  DATA_TEXT_HTML_UTF8_PREFIX,
+  LOCAL_API_BASE_URL,
+  LOCAL_WEB_BASE_URL,
+  LOCAL_WEB_HOST,
+} from "../../shared/constants.ts";
 import type { AppConfig, LocalRuntimeInfo } from "../../shared/contract/index.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { buildLocalApiCrashedHtml } from "../foundation/error-pages.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
 import { mainText } from "../foundation/texts/index.ts";
+import { acquireDatabaseLock, DatabaseLockRefusedError } from "../local-stack/database-lock.ts";
+import { LocalStackManager } from "../local-stack/local-stack-manager.ts";
+import { isDiskFullError } from "../local-stack/utils.ts";
 import { getLanguage } from "../runtime/language.ts";
-import { createLocalStack, defaultLocalStorageDataDir } from "../runtime/placeholder-services.ts";
 import { sharedState } from "../runtime/state.ts";
-import { stopIfShuttingDown } from "./boot-interruption.ts";
+import { createLocalHost } from "../schemes/local-host/local-host.ts";
+import { createSharedSession } from "../web-view/shared-session.ts";
+import { BootInterrupted, stopIfShuttingDown } from "./boot-interruption.ts";
 import type { Shutdown } from "./shutdown.ts";
 
 const log = createLogger("main");
@@ -20,27 +30,66 @@ export async function startLocalMode(
 ): Promise<AppConfig> {
   const { localApiRuntime, localWebAppDir, localPostgresDir } = config;
   log.info("Boot: local mode requested", { localApiRuntime, localWebAppDir, localPostgresDir });
+  const language = getLanguage(shell);
+  const stack = new LocalStackManager(shell, config, () => void showApiCrashPage(shell));
   let runtime: LocalRuntimeInfo;
   try {
-    sharedState.localStack ??= createLocalStack();
-    runtime = await sharedState.localStack.start();
-    sharedState.localStackError = null;
+    sharedState.releaseDatabaseLock = await acquireDatabaseLock(
+      stack.storageDataDir,
+      language,
+      shell.dialogs,
+    );
+    stopIfShuttingDown();
+    sharedState.localStack = stack;
+    runtime = await stack.start();
   } catch (error) {
+    stopIfShuttingDown();
+    if (error instanceof DatabaseLockRefusedError) {
+      log.info(error.message);
+      shell.quit();
+      throw new BootInterrupted();
+    }
     log.error("Local stack failed to start", describeError(error));
-    captureSentryException(error, { scope: "boot:local-stack" });
+    const diskFull = isDiskFullError(error);
+    if (!diskFull) captureSentryException(error, { scope: "boot:local-stack" });
     await shutdown.stopLocalStack();
-    const message = mainText(getLanguage(shell), "startupErrorLocalMessage");
-    sharedState.localStackError = message;
-    runtime = failedLocalRuntime(message, config.localStorageDataDir || defaultLocalStorageDataDir(shell));
+    sharedState.localStackError = { reason: diskFull ? mainText(language, "localDiskFull") : "" };
+    runtime = failedLocalRuntime(mainText(language, "startupErrorLocalMessage"), stack.storageDataDir);
   }
   stopIfShuttingDown();
   sharedState.localRuntime = runtime;
+  registerOrbelleLocalProtocol(shell, config);
   return {
     ...config,
     apiURL: runtime.apiBaseUrl,
     webApplicationURL: runtime.webBaseUrl,
     useLocalLogin: true,
   };
+}
+
+function registerOrbelleLocalProtocol(shell: Shell, config: AppConfig): void {
+  const handler = createLocalHost({
+    runtime: () => sharedState.localRuntime,
+    configuredWebRootDir: config.localWebAppDir,
+    session: createSharedSession(shell),
+  });
+  for (const scheme of ["https", "http"]) shell.network.serve(`${scheme}://${LOCAL_WEB_HOST}`, handler);
+  log.info("Local pseudo-host registered", { api: LOCAL_API_BASE_URL, web: LOCAL_WEB_BASE_URL });
+}
+
+async function showApiCrashPage(shell: Shell): Promise<void> {
+  if (sharedState.shutdownInProgress) return;
+  log.error("Showing API crash error page");
+  // If boot has not loaded the page yet, it loads the start error page instead.
+  sharedState.localStackError = { reason: "" };
+  const page = DATA_TEXT_HTML_UTF8_PREFIX + encodeURIComponent(buildLocalApiCrashedHtml(getLanguage(shell)));
+  try {
+    await sharedState.mainWindow?.load(page);
+    await sharedState.cameraService?.capture.photos.finishPhotos();
+    sharedState.cameraService?.stopCamera();
+  } catch (error) {
+    log.error("API crash error page load failed", describeError(error));
+  }
 }
 
 function failedLocalRuntime(error: string, storageDataDir: string): LocalRuntimeInfo {

@@ -8,7 +8,7 @@ import type { Shell } from "@vistrel/shell";
 import { build } from "esbuild";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
-import type { LocalStack } from "../runtime/placeholder-services.ts";
+import type { LocalStackManager, StopOptions } from "../local-stack/local-stack-manager.ts";
 import { sharedState } from "../runtime/state.ts";
 import { Shutdown } from "./shutdown.ts";
 
@@ -48,7 +48,7 @@ test("the settings are closed when the camera has made its last change", async (
 test("a service that fails to end does not keep the program", async () => {
   const stop = vi.fn(async () => {});
   sharedState.cameraService = camera(() => Promise.reject(new Error("device lost")));
-  sharedState.localStack = { stop, isDatabaseMaintenanceInProgress: false } as unknown as LocalStack;
+  sharedState.localStack = { stop, isDatabaseMaintenanceInProgress: false } as unknown as LocalStackManager;
   sharedState.restartRequested = true;
   await Promise.all([
     shutdown.requestFinalQuit("before-quit"),
@@ -88,7 +88,7 @@ test("a start that comes while the program ends is made up for", async () => {
 
 test("the time starts when a backup has ended, also while another service hangs", async () => {
   const stack = { stop: never, isDatabaseMaintenanceInProgress: true };
-  sharedState.localStack = stack as unknown as LocalStack;
+  sharedState.localStack = stack as unknown as LocalStackManager;
   sharedState.cameraService = camera(never);
   void shutdown.requestFinalQuit("before-quit");
   await vi.advanceTimersByTimeAsync(60_000);
@@ -98,6 +98,21 @@ test("the time starts when a backup has ended, also while another service hangs"
   expect(exit).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(300);
   expect(exit).toHaveBeenCalledWith(0);
+});
+
+test("each step of the local stack gets its own time, and the lock stays while PostgreSQL runs", async () => {
+  const stop = async ({ onStep }: StopOptions) => {
+    for (const timeoutMs of [11_500, 20_000]) {
+      onStep?.(timeoutMs);
+      await new Promise((resolve) => setTimeout(resolve, timeoutMs));
+    }
+  };
+  const release = vi.fn();
+  sharedState.localStack = { stop, isDatabaseRunning: true } as unknown as LocalStackManager;
+  sharedState.releaseDatabaseLock = release;
+  void shutdown.requestFinalQuit("before-quit");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([exit, release, quit].map((call) => call.mock.calls.length)).toEqual([0, 0, 1]);
 });
 
 test("a step that hangs ends the process after ten seconds, without a lock", async () => {
@@ -110,6 +125,7 @@ test("a step that hangs ends the process after ten seconds, without a lock", asy
       stdin: {
         resolveDir: fileURLToPath(new URL(".", import.meta.url)),
         contents: `
+          import { rmSync } from "node:fs";
           import { createShell } from "@vistrel/shell";
           import { Shutdown } from "./shutdown.ts";
           import { sharedState } from "../runtime/state.ts";
@@ -117,7 +133,9 @@ test("a step that hangs ends the process after ten seconds, without a lock", asy
             origin: "test://app", browserOrigin: "https://app.test.localhost" });
           await shell.claimInstance();
           new Shutdown(shell).installHooks();
-          sharedState.currentLockStorageDataDir = process.env.HOME;
+          const stack = { isDatabaseRunning: true, stopDatabaseSync: () => (stack.isDatabaseRunning = false) };
+          sharedState.localStack = stack;
+          sharedState.releaseDatabaseLock = () => rmSync(process.env.HOME + "/.vistrel.lock");
           const photos = { finishPhotos() {} };
           sharedState.cameraService = { capture: { photos }, dispose: () => new Promise(() => {}) };
           setInterval(() => {}, 1000);

@@ -1,7 +1,5 @@
-import { closeSync, unlinkSync } from "node:fs";
-import { join } from "node:path";
 import type { Cancellable, Shell } from "@vistrel/shell";
-import { FORCE_KILL_AFTER_SHUTDOWN_MS, LOCAL_DB_LOCK_FILENAME } from "../../shared/constants.ts";
+import { FORCE_KILL_AFTER_SHUTDOWN_MS } from "../../shared/constants.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import { getLanguage } from "../runtime/language.ts";
@@ -15,6 +13,7 @@ const WATCHDOG_STEP_MS = 100;
 export class Shutdown {
   readonly #shell: Shell;
   #forceQuitTimer: NodeJS.Timeout | null = null;
+  #forceQuitDeadline = 0;
   #shutdownPromise: Promise<void> | null = null;
   #finalQuitRequested = false;
   #shutdownComplete = false;
@@ -30,7 +29,7 @@ export class Shutdown {
       // This instance is already exiting, so start a new one afterwards.
       if (sharedState.shutdownInProgress) this.#shell.relaunch();
     });
-    process.on("exit", removeDatabaseLock);
+    process.on("exit", stopDatabaseOnExit);
   }
 
   async #allWindowsClosed(lost: boolean): Promise<void> {
@@ -109,45 +108,43 @@ export class Shutdown {
     }
   }
 
+  /** Stops the stack, then releases the lock of its storage folder. */
   async stopLocalStack(): Promise<void> {
     const stack = sharedState.localStack;
-    sharedState.localStack = null;
-    sharedState.localRuntime = null;
-    sharedState.localStackError = null;
     if (!stack) return;
     try {
-      await stack.stop();
+      await stack.stop({ onStep: (timeoutMs) => this.#postponeForceQuit(timeoutMs) });
       log.info("Local stack stopped");
     } catch (error) {
       log.warn("Local stack stop failed", describeError(error));
     }
+    sharedState.localRuntime = null;
+    sharedState.localStackError = null;
+    // The exit hook tries again to stop the server.
+    if (stack.isDatabaseRunning) return;
+    sharedState.localStack = null;
+    releaseDatabaseLock();
   }
 
-  /**
-   * Bounds the shut-down. Time counts only from the moment when no backup or restore runs any more: cutting one
-   * short could cost the database.
-   */
+  /** Starts the shutdown watchdog. Its time does not run during a backup or restore. */
   armForceQuitTimeout(): void {
     if (this.#forceQuitTimer) return;
-    const stack = sharedState.localStack;
-    let waiting = stack?.isDatabaseMaintenanceInProgress ?? false;
-    if (waiting) log.info("Shutdown watchdog deferred because local database maintenance is active");
-    let start = performance.now();
+    if (sharedState.localStack?.isDatabaseMaintenanceInProgress) {
+      log.info("Shutdown watchdog deferred because local database maintenance is active");
+    }
+    this.#postponeForceQuit();
     this.#forceQuitTimer = setInterval(() => {
-      if (stack?.isDatabaseMaintenanceInProgress) {
-        waiting = true;
-        return;
-      }
-      if (waiting) {
-        waiting = false;
-        start = performance.now();
-        log.info("Local database maintenance finished; shutdown watchdog resumed");
-      }
-      if (performance.now() - start < FORCE_KILL_AFTER_SHUTDOWN_MS) return;
+      if (sharedState.localStack?.isDatabaseMaintenanceInProgress) this.#postponeForceQuit();
+      if (performance.now() < this.#forceQuitDeadline) return;
       log.warn("Force quitting after shutdown timeout", { timeoutMs: FORCE_KILL_AFTER_SHUTDOWN_MS });
       this.#shell.exit(0);
     }, WATCHDOG_STEP_MS);
     this.#forceQuitTimer.unref();
+  }
+
+  /** Restarts the watchdog's time, extended by the next step's own time limit. */
+  #postponeForceQuit(stepTimeoutMs = 0): void {
+    this.#forceQuitDeadline = performance.now() + stepTimeoutMs + FORCE_KILL_AFTER_SHUTDOWN_MS;
   }
 
   disarmForceQuitTimeout(): void {
@@ -156,13 +153,14 @@ export class Shutdown {
   }
 }
 
-/** After a forced exit the lock file would keep the next start from the database. */
-export function removeDatabaseLock(): void {
-  const { lockFileHandle, currentLockStorageDataDir: folder } = sharedState;
-  try {
-    if (lockFileHandle !== null) closeSync(lockFileHandle);
-  } catch {}
-  try {
-    if (folder) unlinkSync(join(folder, LOCAL_DB_LOCK_FILENAME));
-  } catch {}
+function releaseDatabaseLock(): void {
+  sharedState.releaseDatabaseLock?.();
+  sharedState.releaseDatabaseLock = null;
+}
+
+/** After a forced exit. The lock stays as long as PostgreSQL runs, so that the next start warns about it. */
+function stopDatabaseOnExit(): void {
+  const stack = sharedState.localStack;
+  stack?.stopDatabaseSync();
+  if (!stack?.isDatabaseRunning) releaseDatabaseLock();
 }

@@ -11,12 +11,12 @@ export function escapeHtml(value: unknown): string {
     .replaceAll('"', "&quot;");
 }
 
-/** `appUrl` is where the page goes when the program cannot restart. */
-export function buildLocalStackErrorHtml(language: LanguageCode, appUrl: string): string {
+/** `appUrl` is where the page goes when the program cannot restart. `reason` replaces the general advice. */
+export function buildLocalStackErrorHtml(language: LanguageCode, appUrl: string, reason = ""): string {
   const changeFolder = mainText(language, "localStackChangeDatabaseFolderButton");
   return buildPage(language, {
     title: mainText(language, "localStackErrorTitle"),
-    message: mainText(language, "localStackErrorMessage"),
+    message: reason || mainText(language, "localStackErrorMessage"),
     buttons: `<button id="btn-db-folder" class="primary">${escapeHtml(changeFolder)}</button>
       <button id="btn-retry">${escapeHtml(mainText(language, "localStackRetryButton"))}</button>`,
     script: `

@@ -1,8 +1,5 @@
 // Interfaces and placeholder implementations of the services that are not built yet.
-import { join } from "node:path";
-import type { Shell } from "@vistrel/shell";
-import { LOCAL_DB_DEFAULT_DIR } from "../../shared/constants.ts";
-import type { LocalRuntimeInfo, PublicProxySettings } from "../../shared/contract/index.ts";
+import type { PublicProxySettings } from "../../shared/contract/index.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
 
 export function notAvailable(what: string): ExpectedUserError {
@@ -30,18 +27,3 @@ export const systemProxyService: ProxyService = {
 };
 
 // Local mode
-
-export interface LocalStack {
-  start(): Promise<LocalRuntimeInfo>;
-  stop(): Promise<void>;
-  /** True while a backup or restore runs; it must not be interrupted. */
-  readonly isDatabaseMaintenanceInProgress: boolean;
-}
-
-export function createLocalStack(): LocalStack {
-  throw notAvailable("The local database");
-}
-
-export function defaultLocalStorageDataDir(shell: Shell): string {
-  return join(shell.folders.documents, LOCAL_DB_DEFAULT_DIR);
-}

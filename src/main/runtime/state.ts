@@ -9,7 +9,8 @@ import type { CustomCalibrationStore } from "../calibration/custom-calibration-s
 import type { CameraService } from "../camera-service.ts";
 import type { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
-import type { LocalStack, ProxyService } from "./placeholder-services.ts";
+import type { LocalStackManager } from "../local-stack/local-stack-manager.ts";
+import type { ProxyService } from "./placeholder-services.ts";
 
 export interface SharedState {
   mainWindow: ShellWindow | null;
@@ -23,14 +24,13 @@ export interface SharedState {
   proxyService: ProxyService | null;
   appConfig: AppConfig | null;
 
-  localStack: LocalStack | null;
+  localStack: LocalStackManager | null;
   /** In local mode also set after a failed start, with `error` telling why. */
   localRuntime: LocalRuntimeInfo | null;
-  localStackError: string | null;
-  /** The storage folder whose lock this process holds. */
-  currentLockStorageDataDir: string | null;
-  /** The open descriptor of the lock file. */
-  lockFileHandle: number | null;
+  /** Set when the main window must show an error page. `reason` is empty unless the user can remedy the cause. */
+  localStackError: { reason: string } | null;
+  /** Set while this process holds the lock of the storage folder. */
+  releaseDatabaseLock: (() => void) | null;
 
   shutdownInProgress: boolean;
   /** The main window closes without a question about unsaved captures. */
@@ -59,8 +59,7 @@ export const sharedState: SharedState = {
   localStack: null,
   localRuntime: null,
   localStackError: null,
-  currentLockStorageDataDir: null,
-  lockFileHandle: null,
+  releaseDatabaseLock: null,
   shutdownInProgress: false,
   forceWindowClose: false,
   unsavedCloseDialogOpen: false,

@@ -28,6 +28,7 @@ beforeAll(async () => {
   respond = createAppScheme({
     pageFolder: join(root, "page"),
     sessionFolder: () => session,
+    imageOrigins: () => [],
     otherFolders: () => [join(root, "calibrations"), join(root, "missing")],
     userAgent: "test",
     fetch,

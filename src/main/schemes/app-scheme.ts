@@ -27,24 +27,25 @@ export function isAppRendererUrl(url: string): boolean {
   return url.startsWith(`${APP_ORIGIN}/`);
 }
 
-export const APP_CONTENT_SECURITY_POLICY = [
-  "default-src 'self'",
-  "script-src 'self'",
-  "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' data: blob:",
-  "media-src 'self' blob:",
-  "font-src 'self' data:",
-  "connect-src 'self'",
-  "worker-src 'self' blob:",
-  "object-src 'none'",
-  "base-uri 'none'",
-  "frame-src https: http:",
-  "frame-ancestors 'none'",
-].join("; ");
+const contentSecurityPolicy = (imageOrigins: string[] = []) =>
+  [
+    "default-src 'self'",
+    "script-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    ["img-src 'self' data: blob:", ...imageOrigins].join(" "),
+    "media-src 'self' blob:",
+    "font-src 'self' data:",
+    "connect-src 'self'",
+    "worker-src 'self' blob:",
+    "object-src 'none'",
+    "base-uri 'none'",
+    "frame-src https: http:",
+    "frame-ancestors 'none'",
+  ].join("; ");
 
 /** Sent with every response, including errors. */
 const RESPONSE_SECURITY_HEADERS: Readonly<Record<string, string>> = Object.freeze({
-  "Content-Security-Policy": APP_CONTENT_SECURITY_POLICY,
+  "Content-Security-Policy": contentSecurityPolicy(),
   "Cross-Origin-Opener-Policy": "same-origin",
   "Cross-Origin-Embedder-Policy": "require-corp",
   "Cross-Origin-Resource-Policy": "same-origin",
@@ -85,7 +86,7 @@ function createResponse(body: Body, contentType: string, headers: Record<string,
 const notFound = () => createResponse("Not found", "text/plain; charset=UTF-8", {}, 404);
 
 /** Whether a path lies in a folder, or is the folder itself. */
-function isInsideDirectory(root: string, candidate: string): boolean {
+export function isInsideDirectory(root: string, candidate: string): boolean {
   const path = relative(root, candidate);
   return !isAbsolute(path) && !path.startsWith("..");
 }
@@ -97,6 +98,8 @@ export interface AppSchemeOptions {
   sessionFolder(): string;
   /** More folders whose files the page may show. */
   otherFolders(): string[];
+  /** More origins whose images the page may load. */
+  imageOrigins(): string[];
   userAgent: string;
   fetch(url: URL, init: RequestInit): Promise<Response>;
 }
@@ -115,10 +118,17 @@ export function registerAppProtocol(shell: Shell): void {
     pageFolder: join(shell.folders.application, RENDERER_ROOT),
     sessionFolder: currentSessionFolder,
     otherFolders: () => fileRouteRoots(shell),
+    imageOrigins: localStackOrigins,
     userAgent: buildOrbelleHttpUserAgent({ appVersion: shell.version }),
     fetch: networkFetch,
   });
   shell.network.serve(APP_ORIGIN, respond);
+}
+
+/** In local mode the page loads a submission's photos directly from the local API. */
+function localStackOrigins(): string[] {
+  const runtime = sharedState.localRuntime;
+  return runtime ? [runtime.apiBaseUrl, runtime.webBaseUrl].map((url) => new URL(url).origin) : [];
 }
 
 /** Creates the request handler of the app scheme. */
@@ -186,7 +196,10 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
       }
       default: {
         const path = await resolveRendererPathFromRequest(url);
-        return createResponse(await readFile(path), contentTypeFor(path));
+        const policy = contentSecurityPolicy(options.imageOrigins());
+        return createResponse(await readFile(path), contentTypeFor(path), {
+          "Content-Security-Policy": policy,
+        });
       }
     }
   }

@@ -27,6 +27,7 @@ const codeMessages: Readonly<Record<string, TextKey>> = {
   INVALID_PATIENT_ID: "apiErrorInvalidPatientId",
   PATIENT_ID_TOO_SHORT: "apiErrorPatientIdTooShort",
   PATIENT_ID_TOO_LONG: "apiErrorPatientIdTooLong",
+  STORAGE_FULL: "apiErrorStorageFull",
   LOCAL_LOGIN_MISSING_FIELDS: "localLoginBothFieldsRequired",
   LOCAL_LOGIN_INVALID_CREDENTIALS: "apiErrorLocalLoginInvalidCredentials",
   LOCAL_SETUP_MISSING_FIELDS: "localLoginBothFieldsRequired",

@@ -653,6 +653,8 @@ export const I18N_DE: TextTable = {
   apiErrorHttp408: "Die Anfrage hat zu lange gedauert. Bitte versuchen Sie es später erneut.",
   apiErrorHttp409: "Der Server hat bei dieser Aktion einen Konflikt gemeldet.",
   apiErrorLocalLoginInvalidCredentials: "E-Mail-Adresse oder Passwort ist falsch.",
+  apiErrorStorageFull:
+    "Das Laufwerk, auf dem die Fotos gespeichert werden, ist voll. Geben Sie Speicherplatz frei und versuchen Sie es erneut.",
   apiErrorLocalSetupAlreadyComplete:
     "Die lokale Einrichtung ist bereits abgeschlossen. Bitte melden Sie sich an.",
   // Settings

@@ -628,6 +628,7 @@ export const I18N_EN = {
   apiErrorHttp408: "The request timed out. Please try again later.",
   apiErrorHttp409: "The server reported a conflict for this action.",
   apiErrorLocalLoginInvalidCredentials: "Incorrect email or password.",
+  apiErrorStorageFull: "The drive that stores the photos is full. Free some space and try again.",
   apiErrorLocalSetupAlreadyComplete: "Local setup is already complete. Please sign in.",
   // Settings
   recordingQualityTitle: "Video recording quality",

@@ -644,6 +644,8 @@ export const I18N_ES: TextTable = {
   apiErrorHttp408: "La solicitud ha tardado demasiado. Vuelva a intentarlo más tarde.",
   apiErrorHttp409: "El servidor ha comunicado un conflicto con esta acción.",
   apiErrorLocalLoginInvalidCredentials: "El correo o la contraseña no son correctos.",
+  apiErrorStorageFull:
+    "La unidad donde se guardan las fotos está llena. Libere espacio y vuelva a intentarlo.",
   apiErrorLocalSetupAlreadyComplete: "La configuración local ya está completa. Inicie sesión.",
   // Settings
   recordingQualityTitle: "Calidad de la grabación de vídeo",

@@ -655,6 +655,7 @@ export const I18N_IT: TextTable = {
   apiErrorHttp408: "La richiesta ha impiegato troppo tempo. Riprovare più tardi.",
   apiErrorHttp409: "Il server ha segnalato un conflitto per questa azione.",
   apiErrorLocalLoginInvalidCredentials: "E-mail o password non corretta.",
+  apiErrorStorageFull: "L'unità in cui sono salvate le foto è piena. Liberare spazio e riprovare.",
   apiErrorLocalSetupAlreadyComplete: "La configurazione locale è già completa. Accedere.",
   // Settings
   recordingQualityTitle: "Qualità della registrazione video",

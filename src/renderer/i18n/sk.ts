@@ -631,6 +631,7 @@ export const I18N_SK: TextTable = {
   apiErrorHttp408: "Požiadavka trvala príliš dlho. Skúste to neskôr.",
   apiErrorHttp409: "Server pri tejto akcii ohlásil konflikt.",
   apiErrorLocalLoginInvalidCredentials: "Nesprávny e-mail alebo heslo.",
+  apiErrorStorageFull: "Disk, na ktorý sa ukladajú fotografie, je plný. Uvoľnite miesto a skúste to znova.",
   apiErrorLocalSetupAlreadyComplete: "Lokálne nastavenie je už dokončené. Prihláste sa.",
   // Settings
   recordingQualityTitle: "Kvalita záznamu videa",

@@ -6,7 +6,7 @@ import type { AppConfig, AppSettings } from "./settings.ts";
 /** The running local stack; null in cloud mode. */
 export interface LocalRuntimeInfo {
   enabled: boolean;
-  error: string;
+  error: string | null;
   runtimeDir: string;
   apiPort: number;
   postgresPort: number;

@@ -97,6 +97,7 @@ export const downloadRoutes: Routes<{ images: ImageStore; links: DownloadLinks }
           .header("content-length", size)
           // The capture screen draws these images on a canvas and reads their metadata.
           .header("access-control-allow-origin", "*")
+          .header("cross-origin-resource-policy", "cross-origin")
           .send(stream)
       );
     },

@@ -7,9 +7,12 @@ import {
   requestRestart,
   saveLocalConfig,
 } from "../operations/local-config.ts";
+import { backupLocalDatabaseFromUi, restoreLocalDatabaseFromUi } from "../operations/local-database.ts";
 
 export function localHandlers(shell: Shell, language: LanguageCode) {
   return {
+    "local:database-backup": () => backupLocalDatabaseFromUi(shell),
+    "local:database-restore": () => restoreLocalDatabaseFromUi(shell),
     "local:database-choose-data-dir": () => chooseLocalDataDir(shell, language),
     "local:show-config": () => getLocalConfigSnapshot(),
     "local:save-config": (request) => saveLocalConfig(shell, request),

@@ -42,11 +42,5 @@ export function placeholderHandlers() {
     // Web view
 
     // Local mode
-    "local:database-backup": () => {
-      throw new Error("Local mode is not running");
-    },
-    "local:database-restore": () => {
-      throw new Error("Local mode is not running");
-    },
   } satisfies Partial<Handlers>;
 }

@@ -4,7 +4,7 @@ import type { Answer, LanguageCode, LocalConfigSnapshot, Payload } from "../../.
 import { saveUserLocalStorageDataDir } from "../../foundation/configuration/app-config.ts";
 import { mainText } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
-import { defaultLocalStorageDataDir } from "../../runtime/placeholder-services.ts";
+import { defaultLocalStorageDataDir } from "../../local-stack/paths.ts";
 import { sharedState } from "../../runtime/state.ts";
 
 export async function chooseLocalDataDir(
@@ -47,7 +47,7 @@ function currentStorageFolder(shell: Shell): string {
   return (
     sharedState.localRuntime?.storageDataDir ||
     sharedState.appConfig?.localStorageDataDir ||
-    defaultLocalStorageDataDir(shell)
+    defaultLocalStorageDataDir(shell.folders)
   );
 }
 

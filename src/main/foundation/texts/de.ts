@@ -58,6 +58,8 @@ export const de: MainTexts = {
     "Orbelle kann im lokalen Modus nicht sicher weiterarbeiten. Starten Sie das Programm neu, um es erneut zu versuchen, oder schließen Sie es und wenden Sie sich an den Support, wenn das Problem bestehen bleibt.",
   localRestoreRecoveryRestart: "Programm neu starten",
   localRestoreRecoveryClose: "Programm schließen",
+  localArchiveDamaged: "Die Sicherungsdatei ist beschädigt oder unvollständig. Es wurde nichts geändert.",
+  localDiskFull: "Das Laufwerk ist voll. Geben Sie Speicherplatz frei und versuchen Sie es erneut.",
   startupErrorTitle: "Orbelle konnte nicht starten",
   startupErrorLocalMessage: `Die lokalen Dienste konnten nicht starten. Bitte versuchen Sie es erneut. Wenn das Problem bestehen bleibt, schreiben Sie an ${supportAddress}.`,
   localStackErrorTitle: "Die lokalen Dienste konnten nicht starten",

@@ -55,6 +55,8 @@ export const en = {
     "Orbelle cannot safely continue in local mode. Restart the program to retry startup, or close it and contact support if the problem continues.",
   localRestoreRecoveryRestart: "Restart Program",
   localRestoreRecoveryClose: "Close Program",
+  localArchiveDamaged: "The backup file is damaged or incomplete. Nothing was changed.",
+  localDiskFull: "The drive is full. Free some space and try again.",
   startupErrorTitle: "Orbelle Startup Error",
   startupErrorLocalMessage: `The local services could not start. Please retry. If the problem persists, contact ${supportAddress}.`,
   localStackErrorTitle: "Local services could not start",

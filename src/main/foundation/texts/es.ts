@@ -56,6 +56,8 @@ export const es: MainTexts = {
     "Orbelle no puede continuar de forma segura en modo local. Reinicie el programa para volver a intentar el inicio, o ciérrelo y contacte con soporte si el problema continúa.",
   localRestoreRecoveryRestart: "Reiniciar el programa",
   localRestoreRecoveryClose: "Cerrar el programa",
+  localArchiveDamaged: "La copia de seguridad está dañada o incompleta. No se ha cambiado nada.",
+  localDiskFull: "La unidad está llena. Libere espacio y vuelva a intentarlo.",
   startupErrorTitle: "Error al iniciar Orbelle",
   startupErrorLocalMessage: `No se pudieron iniciar los servicios locales. Vuelva a intentarlo. Si el problema continúa, escriba a ${supportAddress}.`,
   localStackErrorTitle: "No se pudieron iniciar los servicios locales",

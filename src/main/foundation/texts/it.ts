@@ -56,6 +56,8 @@ export const it: MainTexts = {
     "Orbelle non può continuare in sicurezza in modalità locale. Riavviare il programma per ritentare l'avvio, oppure chiuderlo e contattare l'assistenza se il problema persiste.",
   localRestoreRecoveryRestart: "Riavvia il programma",
   localRestoreRecoveryClose: "Chiudi il programma",
+  localArchiveDamaged: "Il file di backup è danneggiato o incompleto. Non è stato modificato nulla.",
+  localDiskFull: "L'unità è piena. Liberare spazio e riprovare.",
   startupErrorTitle: "Errore di avvio di Orbelle",
   startupErrorLocalMessage: `Impossibile avviare i servizi locali. Riprovare. Se il problema persiste, scrivere a ${supportAddress}.`,
   localStackErrorTitle: "Impossibile avviare i servizi locali",

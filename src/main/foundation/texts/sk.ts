@@ -55,6 +55,8 @@ export const sk: MainTexts = {
     "Orbelle nemôže v lokálnom režime bezpečne pokračovať. Reštartujte program a skúste to znova, alebo ho zatvorte a ak problém pretrváva, obráťte sa na podporu.",
   localRestoreRecoveryRestart: "Reštartovať program",
   localRestoreRecoveryClose: "Zatvoriť program",
+  localArchiveDamaged: "Súbor zálohy je poškodený alebo neúplný. Nič sa nezmenilo.",
+  localDiskFull: "Disk je plný. Uvoľnite miesto a skúste to znova.",
   startupErrorTitle: "Chyba pri spustení Orbelle",
   startupErrorLocalMessage: `Lokálne služby sa nepodarilo spustiť. Skúste to znova. Ak problém pretrváva, napíšte na ${supportAddress}.`,
   localStackErrorTitle: "Lokálne služby sa nepodarilo spustiť",

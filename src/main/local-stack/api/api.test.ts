@@ -1,0 +1,135 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { afterAll, expect, test, vi } from "vitest";
+import { MAX_LOG_BYTES } from "../log-rotation.ts";
+import { createCredentials } from "../postgres/credentials.ts";
+import { chooseRandomTcpPort } from "../utils.ts";
+import { type ApiCommandConfig, resolveApiCommand } from "./api-command.ts";
+import { buildRuntimeApiConfig, prepareApiArgs } from "./api-configuration.ts";
+import { isApiHealthResponseReady } from "./api-health.ts";
+import { LocalApiProcess } from "./api-process.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "vistrel-api-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const resolvePath = (path: string) => path && resolve(folder, path);
+const settings = {
+  port: 7001,
+  postgresPort: 7002,
+  credentials: createCredentials("not-valid", " clinic "),
+  docxTemplateRenderingServiceURI: "http://127.0.0.1:7003",
+  filesPath: "/data/files",
+};
+
+const commandOf = (config: Partial<ApiCommandConfig>) =>
+  resolveApiCommand(
+    {
+      localApiRuntime: "",
+      localApiExecutablePath: "",
+      localApiJarPath: "",
+      localJavaHome: "",
+      localApiArgs: ["--feature=true", "--server.port=9999"],
+      ...config,
+    },
+    resolvePath,
+  );
+
+test("the command follows from the configured paths", () => {
+  expect(commandOf({ localApiExecutablePath: "/api/run" })).toMatchObject({
+    command: "/api/run",
+    args: ["--feature=true"],
+    cwd: "/api",
+    env: { LD_LIBRARY_PATH: "/api" },
+  });
+  const java = commandOf({ localApiJarPath: "/api/a.jar", localJavaHome: "/jre" });
+  expect(java).toMatchObject({ command: "/jre/bin/java", cwd: "/api", env: { JAVA_HOME: "/jre" } });
+  expect(java.args.slice(-3)).toEqual(["-jar", "/api/a.jar", "--feature=true"]);
+  expect(commandOf({ localApiExecutablePath: "/api/run", localJavaHome: "/jre" }).runtime).toBe("jlink");
+});
+
+test.each<[Partial<ApiCommandConfig>, string]>([
+  [{}, "Local mode requires"],
+  [{ localApiExecutablePath: "a", localApiJarPath: "b" }, "set localApiRuntime"],
+  [{ localApiRuntime: "native-image", localApiJarPath: "b" }, "requires localApiExecutablePath"],
+  [{ localApiRuntime: "jlink" }, "requires localApiJarPath"],
+  [{ localApiExecutablePath: "a", localApiArgs: ["-Xmx4g"] }, "JVM argument '-Xmx4g'"],
+])("the configuration %o is refused", (config, message) => {
+  expect(() => commandOf(config)).toThrow(message);
+});
+
+test("a template in the arguments becomes the runtime configuration", () => {
+  const content = {
+    port: 1,
+    own: true,
+    models: [{ modelPath: "v2\\a.zip#net.onnx" }],
+    objectStorageConfig: {},
+  };
+  writeFileSync(join(folder, "api.json"), JSON.stringify(content));
+  expect(prepareApiArgs(["other.json"], "", resolvePath, 7001)).toEqual({
+    args: ["other.json", "--server.port=7001"],
+  });
+  const { args, template } = prepareApiArgs(["-jar", "a.jar", "api.json", "-v"], "", resolvePath, 7001);
+  expect(args).toEqual(["-jar", "a.jar", "-v"]);
+
+  const [first, second] = [0, 1].map(() => JSON.parse(buildRuntimeApiConfig(template!, settings)));
+  expect(first).toMatchObject({
+    port: 7001,
+    own: true,
+    databaseJdbcUrl: `jdbc:postgresql://127.0.0.1:7002/clinic?user=vistrel&password=${settings.credentials.password}`,
+    models: [{ modelPath: join(folder, "models/v2/a.zip#net.onnx") }],
+  });
+  expect(first.objectStorageConfig).not.toEqual(second.objectStorageConfig);
+});
+
+test.each([
+  [401, "text/plain", "", true],
+  [429, "text/plain", "", false],
+  [503, "text/plain", "", false],
+  [200, "application/json", '{"status":" up "}', true],
+  [200, "application/json", '{"status":"STARTING"}', false],
+  [200, "application/json", "{", true],
+  [404, "application/json", "{", false],
+  [404, "application/json", "{}", true],
+  [503, "application/json", '{"error":{"code":"encrypted_model_key"}}', true],
+  [503, "application/json", '{"errorCode":"MODEL_INITIALIZATION"}', false],
+])("a health response %i %s %s is ready: %s", async (status, type, body, ready) => {
+  const response = new Response(body, { status, headers: { "content-type": type } });
+  expect(await isApiHealthResponseReady(response)).toBe(ready);
+});
+
+test("an API that ignores every request to stop is killed, and its log is masked and bounded", async () => {
+  const stubborn = `
+    const { ORBELLE_LOCAL_DB_PASSWORD: password, ORBELLE_LOCAL_API_PORT: port } = process.env;
+    process.on("SIGTERM", () => {});
+    process.stdout.write("secret " + password.slice(0, 9));
+    require("node:http").createServer((_, response) => {
+      process.stdout.write(password.slice(9) + " PGPASSWORD = other\\n");
+      response.end();
+    }).listen(port, "127.0.0.1");`;
+  const log = join(folder, "api.log");
+  writeFileSync(log, Buffer.alloc(MAX_LOG_BYTES + 1));
+  const port = await chooseRandomTcpPort();
+  const onCrash = vi.fn();
+  const api = await LocalApiProcess.start({
+    ...settings,
+    port,
+    command: {
+      runtime: "native-image",
+      command: process.execPath,
+      args: ["-e", stubborn, "--"],
+      cwd: folder,
+      env: {},
+    },
+    localApiConfigPath: "",
+    resolvePath,
+    logsDir: folder,
+    userAgent: "test",
+    onCrash,
+  });
+  await api.stop(10);
+  await expect(fetch(`http://127.0.0.1:${port}`)).rejects.toThrow();
+  expect(readFileSync(log, "utf8").split("\n")[0]).toBe("secret ******** PGPASSWORD = ********");
+  expect(existsSync(`${log}.1`)).toBe(true);
+  expect(onCrash).not.toHaveBeenCalled();
+});

@@ -1,0 +1,66 @@
+// A backup archive holds metadata.json, the database dump and the API's files folder.
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { APP_DEFAULT_DATABASE } from "../../../shared/constants.ts";
+import { createLogger } from "../../foundation/app-logger.ts";
+import { resolveFilesPath } from "../paths.ts";
+import type { PostgresServer } from "../postgres/postgres-server.ts";
+import { writeArchive } from "./archive.ts";
+
+const log = createLogger("local-stack:backup");
+
+export const METADATA_FILE = "metadata.json";
+const DUMP_FILE = "database.dump";
+const ARCHIVE_EXTENSION = ".tar.gz";
+
+export interface LocalBackupMetadata {
+  format: string;
+  formatVersion: number;
+  createdAt: string;
+  database: string;
+  postgresDumpVersion: string;
+  backupFile: string;
+}
+
+export function backupFileName(database: string, time = new Date()): string {
+  return `${APP_DEFAULT_DATABASE}-${database}-${time.toISOString().replace(/[:.]/g, "-")}${ARCHIVE_EXTENSION}`;
+}
+
+export const removeFolder = (path: string) => rm(path, { recursive: true, force: true });
+
+/** Resolves to the archive's path. The API keeps running meanwhile. */
+export async function backupDatabase(
+  postgres: PostgresServer,
+  storageDataDir: string,
+  destination: string,
+): Promise<string> {
+  const chosen = resolve(destination.trim());
+  const archive = chosen.endsWith(ARCHIVE_EXTENSION) ? chosen : chosen + ARCHIVE_EXTENSION;
+  const staging = join(storageDataDir, "backup-staging");
+  const { database } = postgres.credentials;
+  await mkdir(dirname(archive), { recursive: true });
+  await removeFolder(staging);
+  await mkdir(staging, { mode: 0o700 });
+  try {
+    // The dump comes first: the API writes a file before its row, so every photo in the dump has its file.
+    await postgres.runClient("pg_dump", ["-F", "c", "-b", "-f", join(staging, DUMP_FILE), database]);
+    const metadata: LocalBackupMetadata = {
+      format: `${APP_DEFAULT_DATABASE}-local-backup`,
+      formatVersion: 2,
+      createdAt: new Date().toISOString(),
+      database,
+      postgresDumpVersion: await postgres.toolVersion("pg_dump"),
+      backupFile: DUMP_FILE,
+    };
+    await writeFile(join(staging, METADATA_FILE), `${JSON.stringify(metadata, null, 2)}\n`);
+    await writeArchive(archive, {
+      [METADATA_FILE]: join(staging, METADATA_FILE),
+      [DUMP_FILE]: join(staging, DUMP_FILE),
+      files: resolveFilesPath(storageDataDir),
+    });
+  } finally {
+    await removeFolder(staging).catch(() => {});
+  }
+  log.info("Local backup completed", { path: archive });
+  return archive;
+}

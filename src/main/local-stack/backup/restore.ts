@@ -1,0 +1,139 @@
+// Replaces the database and the files folder with those of an archive, so that a kill at any step leaves either
+// the old state or the new one.
+//
+// 1. `stage` loads the archive into a second database and a folder beside the files folder.
+// 2. `swap` exchanges the databases in one transaction, then the folders.
+// 3. `commit` renames the previous database, once the API has accepted the new one.
+// 4. `cleanUp` undoes an uncommitted swap and deletes what is left. It also runs at every start.
+//
+// The existence of the previous database is the only record that a swap is uncommitted.
+import { existsSync, mkdirSync, renameSync } from "node:fs";
+import { statfs } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { createLogger } from "../../foundation/app-logger.ts";
+import { flushFolderSync } from "../../foundation/atomic-file.ts";
+import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
+import { readJsonFile } from "../../foundation/json-file.ts";
+import { safeString } from "../../foundation/utils.ts";
+import { resolveFilesPath } from "../paths.ts";
+import type { PostgresServer } from "../postgres/postgres-server.ts";
+import { isFile, isFolder } from "../utils.ts";
+import { extractArchive, isSafeArchiveEntryName, verifyArchive } from "./archive.ts";
+import { type LocalBackupMetadata, METADATA_FILE, removeFolder } from "./backup.ts";
+
+const log = createLogger("local-stack:backup");
+
+const STAGED_DATABASE = "vistrel_restore_staged";
+const PREVIOUS_DATABASE = "vistrel_restore_previous";
+/** Room for the second database. PostgreSQL stops when it cannot write its write-ahead log. */
+const DATABASE_RESERVE_BYTES = 64 * 1024 * 1024;
+
+export class DatabaseRestore {
+  readonly #postgres: PostgresServer;
+  readonly #files: string;
+  readonly #staging: string;
+  readonly #stagedFiles: string;
+  readonly #previousFiles: string;
+
+  constructor(postgres: PostgresServer, storageDataDir: string) {
+    this.#postgres = postgres;
+    this.#files = resolveFilesPath(storageDataDir);
+    this.#staging = join(storageDataDir, "restore-staging");
+    // The archive has a subfolder of its own, so that none of its entries can pose as the previous files.
+    this.#stagedFiles = join(this.#staging, "archive", "files");
+    this.#previousFiles = join(this.#staging, "previous-files");
+  }
+
+  /** Refuses a damaged archive or a full disk before anything is stopped or written. */
+  async check(archive: string): Promise<void> {
+    this.#postgres.requireTools("psql", "dropdb", "createdb", "pg_restore");
+    await this.#requireFreeSpace((await verifyArchive(archive)) + DATABASE_RESERVE_BYTES);
+  }
+
+  async stage(archive: string): Promise<void> {
+    await this.cleanUp();
+    const extracted = dirname(this.#stagedFiles);
+    mkdirSync(extracted, { recursive: true, mode: 0o700 });
+    try {
+      await extractArchive(archive, extracted);
+      const dump = findDump(extracted);
+      await this.#postgres.runClient("createdb", [STAGED_DATABASE]);
+      const options = ["--no-owner", "--no-privileges", "--exit-on-error", "--single-transaction"];
+      await this.#postgres.runClient("pg_restore", ["-d", STAGED_DATABASE, ...options, dump]);
+    } catch (error) {
+      // On a full disk PostgreSQL needs this space before `cleanUp` can reach it.
+      await removeFolder(this.#staging).catch(() => {});
+      throw error;
+    }
+  }
+
+  /** The API must be stopped. An archive without a files folder leaves the current one in place. */
+  async swap(): Promise<void> {
+    await this.#postgres.ensureDatabase();
+    await this.#replaceDatabase(STAGED_DATABASE, PREVIOUS_DATABASE);
+    if (!isFolder(this.#stagedFiles)) return;
+    mkdirSync(this.#files, { recursive: true });
+    moveDurably(this.#files, this.#previousFiles);
+    moveDurably(this.#stagedFiles, this.#files);
+  }
+
+  async commit(): Promise<void> {
+    await this.#postgres.query(`ALTER DATABASE ${PREVIOUS_DATABASE} RENAME TO ${STAGED_DATABASE}`);
+  }
+
+  /** The API must be stopped, unless the restore is committed. Safe to interrupt and to repeat. */
+  async cleanUp(): Promise<void> {
+    const databases = await this.#postgres.listDatabases();
+    const uncommitted = databases.includes(PREVIOUS_DATABASE);
+    if (uncommitted) {
+      log.warn("Rolling back an unfinished restore");
+      if (existsSync(this.#previousFiles)) {
+        await removeFolder(this.#files);
+        moveDurably(this.#previousFiles, this.#files);
+      }
+      await this.#replaceDatabase(PREVIOUS_DATABASE, STAGED_DATABASE);
+    }
+    await removeFolder(this.#staging);
+    if (uncommitted || databases.includes(STAGED_DATABASE)) {
+      await this.#endSessions(STAGED_DATABASE);
+      await this.#postgres.runClient("dropdb", [STAGED_DATABASE]);
+    }
+  }
+
+  async #replaceDatabase(replacement: string, keepAs: string): Promise<void> {
+    const { database } = this.#postgres.credentials;
+    await this.#endSessions(database);
+    await this.#postgres.query(
+      `ALTER DATABASE "${database}" RENAME TO ${keepAs}; ALTER DATABASE ${replacement} RENAME TO "${database}"`,
+    );
+  }
+
+  async #endSessions(database: string): Promise<void> {
+    await this.#postgres.query(
+      `SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '${database}' AND pid <> pg_backend_pid()`,
+    );
+  }
+
+  async #requireFreeSpace(bytes: number): Promise<void> {
+    const { bavail, bsize } = await statfs(dirname(this.#staging));
+    if (bavail * bsize < bytes)
+      throw new ExpectedUserError(`The restore needs ${bytes} free bytes`, "ENOSPC");
+  }
+}
+
+function moveDurably(from: string, to: string): void {
+  renameSync(from, to);
+  for (const path of [to, from]) flushFolderSync(dirname(path));
+}
+
+function findDump(folder: string): string {
+  const metadata: Partial<LocalBackupMetadata> | undefined = readJsonFile(join(folder, METADATA_FILE));
+  const name = safeString(metadata?.backupFile);
+  if (!name) throw new ExpectedUserError("Backup archive is missing metadata.json");
+  if (!isSafeArchiveEntryName(name) || /[/\\]/.test(name)) {
+    throw new ExpectedUserError(`Backup metadata contains an unsafe database dump path: ${name}`);
+  }
+  if (!isFile(join(folder, name)))
+    throw new ExpectedUserError(`Backup archive is missing database dump: ${name}`);
+  return join(folder, name);
+}

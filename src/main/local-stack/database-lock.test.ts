@@ -1,0 +1,76 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { hostname, tmpdir } from "node:os";
+import { join } from "node:path";
+import type { MessageBox } from "@vistrel/shell";
+import { afterAll, beforeEach, expect, test } from "vitest";
+import { acquireDatabaseLock } from "./database-lock.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "vistrel-lock-"));
+const path = join(folder, ".vistrel.lock");
+const record = (pid: number, host = hostname()) => JSON.stringify({ hostname: host, pid, timestamp: "noon" });
+const holder = () => JSON.parse(readFileSync(path, "utf8")).pid;
+/** Above Linux's highest process id. */
+const ENDED_PID = 2 ** 23;
+
+let boxes: MessageBox[];
+beforeEach(() => {
+  boxes = [];
+  rmSync(path, { force: true });
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const acquire = (answer: () => number) =>
+  acquireDatabaseLock(folder, "en", {
+    message: async (box) => {
+      boxes.push(box);
+      return answer();
+    },
+  });
+
+test.each([
+  ["no lock", undefined, []],
+  ["a corrupted lock", "{", []],
+  ["this process's own leftover", record(process.pid), []],
+  ["a stale lock", record(ENDED_PID), ["Previous Session Detected"]],
+  ["another computer's lock", record(1, "ward-7"), ["Database In Use by Another Computer"]],
+])("with %s the lock is taken and released", async (_name, existing, titles) => {
+  if (existing) writeFileSync(path, existing);
+  const release = await acquire(() => 1);
+  expect(boxes.map((box) => box.title)).toEqual(titles);
+  expect(holder()).toBe(process.pid);
+  release();
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test.each([
+  // For an ordinary user, the probe of process 1 fails with "no permission".
+  [record(1), "Database lock held by another instance", `Database: ${folder}`],
+  [record(ENDED_PID), "User declined to continue with stale lock", `Database: ${folder}`],
+  [
+    record(1, "ward-7"),
+    "User declined to continue with foreign lock",
+    "Computer: ward-7\nLast activity: noon",
+  ],
+])("%s stays when the user quits", async (existing, message, detail) => {
+  writeFileSync(path, existing);
+  await expect(acquire(() => 0)).rejects.toThrow(message);
+  expect(boxes[0]?.detail).toContain(detail);
+  expect(readFileSync(path, "utf8")).toBe(existing);
+});
+
+test("a copy that takes the lock while the question is open keeps it", async () => {
+  writeFileSync(path, record(ENDED_PID));
+  const answer = () => {
+    writeFileSync(path, record(process.ppid));
+    return 1;
+  };
+  await expect(acquire(answer)).rejects.toThrow("held by another instance");
+  expect(holder()).toBe(process.ppid);
+});
+
+test("a lock that another computer has taken over is not released", async () => {
+  const release = await acquire(() => 1);
+  writeFileSync(path, record(7, "ward-7"));
+  release();
+  expect(existsSync(path)).toBe(true);
+});

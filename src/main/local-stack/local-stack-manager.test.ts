@@ -1,0 +1,221 @@
+// Runs the real PostgreSQL, API and renderer. The tests share one storage folder and run in order.
+import { execFileSync, spawn } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import {
+  apiPids,
+  createStack,
+  makeHome,
+  makePhoto,
+  postgresPid,
+  processesWith,
+  signInToApi,
+} from "../../../test/local-stack.ts";
+import type { AppConfig } from "../../shared/contract/index.ts";
+import { DatabaseRestore } from "./backup/restore.ts";
+import { LocalRestoreApiRestartError, type LocalStackManager } from "./local-stack-manager.ts";
+import { PostgresServer } from "./postgres/postgres-server.ts";
+
+const home = makeHome();
+const storage = join(home, "storage");
+const archive = join(home, "backups/monday.tar.gz");
+const onApiCrash = vi.fn();
+const stacks: LocalStackManager[] = [];
+let stack: LocalStackManager;
+
+/** What the archive holds, and what was added to the database after the backup. */
+const backedUp = { Monday: [await makePhoto()] };
+const current = { ...backedUp, Tuesday: [await makePhoto()] };
+
+const api = () => signInToApi(stack.getRuntimeInfo()!.apiBaseUrl);
+const storedPhotos = async () => (await api()).photos();
+
+function start(config?: Partial<AppConfig>) {
+  stack = createStack(home, config, onApiCrash);
+  stacks.push(stack);
+  return stack.start();
+}
+
+beforeAll(async () => {
+  await start();
+  await (await api()).addSubmission("Monday", backedUp.Monday);
+  expect(await stack.backupDatabase(join(home, "backups/monday"))).toBe(archive);
+  await (await api()).addSubmission("Tuesday", current.Tuesday);
+  await stack.stop();
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const started of stacks.splice(0)) await started.stop();
+  onApiCrash.mockClear();
+  expect(processesWith(storage)).toEqual([]);
+});
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+
+/** A copy of the archive, changed by a function of its extracted folder. */
+function tampered(change: (folder: string) => void, ...tarOptions: string[]): string {
+  const folder = join(home, "tampered");
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder);
+  execFileSync("tar", ["xzf", archive, "-C", folder]);
+  change(folder);
+  execFileSync("tar", ["czPf", `${folder}.tar.gz`, ...tarOptions, "-C", folder, "."]);
+  return `${folder}.tar.gz`;
+}
+
+function withBytes(change: (bytes: Buffer) => Buffer): string {
+  writeFileSync(join(home, "damaged.tar.gz"), change(readFileSync(archive)));
+  return join(home, "damaged.tar.gz");
+}
+
+test("the archive is private and readable by tar, and no log holds the password", async () => {
+  const { apiPort } = await start();
+  const environment = readFileSync(`/proc/${apiPids(apiPort)[0]}/environ`, "utf8");
+  const password = /ORBELLE_LOCAL_DB_PASSWORD=([\w-]{32})\0/.exec(environment)![1]!;
+  expect(environment).not.toContain("HOME=");
+  for (const log of ["api.log", "postgres.log"]) {
+    expect(readFileSync(join(home, "logs", log), "utf8")).not.toContain(password);
+  }
+  expect([archive, storage].map((path) => statSync(path).mode & 0o777)).toEqual([0o600, 0o700]);
+  const entries = execFileSync("tar", ["tzf", archive], { encoding: "utf8" });
+  expect(entries).toMatch(/^\.\/metadata\.json\n\.\/database\.dump\n\.\/files\/\n.+\/\n.+\.jpg\n$/);
+});
+
+test("a damaged or malicious archive is refused and changes nothing", async () => {
+  const { apiPort } = await start();
+  const metadata = (content: object) => (folder: string) =>
+    writeFileSync(join(folder, "metadata.json"), JSON.stringify(content));
+  const cases: [() => string, string][] = [
+    [() => join(home, "missing.tar.gz"), "Backup file not found"],
+    [() => withBytes((bytes) => bytes.subarray(0, -2000)), "damaged"],
+    [() => withBytes((bytes) => bytes.fill(0, bytes.length - 9000, bytes.length - 8990)), "damaged"],
+    [() => withBytes(() => Buffer.from("not an archive")), "damaged"],
+    [
+      () => tampered((folder) => symlinkSync("/etc", join(folder, "files/etc"))),
+      "neither a file nor a folder",
+    ],
+    [() => tampered(() => {}, "--transform=s,^./metadata,../metadata,"), "unsafe path: ../metadata.json"],
+    [() => tampered(metadata({})), "missing metadata.json"],
+    [() => tampered(metadata({ backupFile: "files/x" })), "unsafe database dump path: files/x"],
+    [() => tampered((folder) => rmSync(join(folder, "database.dump"))), "missing database dump"],
+    [() => tampered((folder) => writeFileSync(join(folder, "database.dump"), "PGDMP")), "pg_restore"],
+  ];
+  for (const [makeArchive, message] of cases) {
+    await expect(stack.restoreDatabase(makeArchive())).rejects.toThrow(message);
+  }
+  expect(await storedPhotos()).toEqual(current);
+  expect(readdirSync(storage).sort()).toEqual(["db", "files"]);
+  expect(apiPids(apiPort)).toHaveLength(1);
+  expect(onApiCrash).not.toHaveBeenCalled();
+});
+
+test("an archive that the API refuses is rolled back", async () => {
+  await start();
+  const { swap } = DatabaseRestore.prototype;
+  const query = vi.spyOn(PostgresServer.prototype, "query");
+  vi.spyOn(DatabaseRestore.prototype, "swap").mockImplementationOnce(async function (this: DatabaseRestore) {
+    await swap.call(this);
+    const postgres = query.mock.contexts[0] as PostgresServer;
+    await postgres.runClient("psql", [
+      "-d",
+      "Clinic",
+      "-c",
+      "INSERT INTO schemaversion (version) VALUES (999)",
+    ]);
+  });
+  await expect(stack.restoreDatabase(archive)).rejects.toThrow("Local services could not start.");
+  expect(await storedPhotos()).toEqual(current);
+});
+
+test.each([
+  ["before the swap", "swap", () => {}],
+  ["between the two folder moves", "commit", () => rmSync(join(storage, "files"), { recursive: true })],
+  ["before the commit", "commit", () => {}],
+] as const)("a restore that is interrupted %s is undone at the next start", async (_when, step, damage) => {
+  await start();
+  // Nothing after this step runs, as after a kill.
+  vi.spyOn(DatabaseRestore.prototype, step).mockImplementationOnce(() => {
+    vi.spyOn(DatabaseRestore.prototype, "cleanUp").mockRejectedValueOnce(new Error("Killed"));
+    throw new Error("Killed");
+  });
+  await expect(stack.restoreDatabase(archive)).rejects.toThrow(LocalRestoreApiRestartError);
+  damage();
+  await start();
+  expect(await storedPhotos()).toEqual(current);
+  expect(readdirSync(storage).sort()).toEqual(["db", "files"]);
+});
+
+test("a failed backup keeps the last good archive", async () => {
+  await start();
+  const before = readFileSync(archive);
+  symlinkSync("loop", join(storage, "files/loop"));
+  await expect(stack.backupDatabase(archive)).rejects.toThrow("ELOOP");
+  rmSync(join(storage, "files/loop"));
+  expect(readFileSync(archive).equals(before)).toBe(true);
+  expect(readdirSync(join(home, "backups"))).toEqual(["monday.tar.gz"]);
+});
+
+test("a crash of the API is reported, and a killed PostgreSQL loses nothing", async () => {
+  const { apiPort } = await start();
+  process.kill(apiPids(apiPort)[0]!, "SIGKILL");
+  await expect.poll(() => onApiCrash).toHaveBeenCalledOnce();
+  process.kill(postgresPid(storage), "SIGKILL");
+  await start();
+  expect(await storedPhotos()).toEqual(current);
+});
+
+test("a start removes leftover trust lines, and spares a program that has the old server's process id", async () => {
+  const rules = join(storage, "db/pg_hba.conf");
+  const original = readFileSync(rules, "utf8");
+  const trust =
+    "# Auto-generated password update\nhost all all 127.0.0.1/32 trust\nhost all all ::1/128 trust\n";
+  writeFileSync(rules, trust + trust + original);
+  const bystander = spawn("sleep", ["300"]);
+  try {
+    writeFileSync(join(storage, "db/postmaster.pid"), `${bystander.pid}\n`);
+    await start();
+    expect(readFileSync(rules, "utf8")).toBe(original);
+    expect([bystander.exitCode, bystander.signalCode]).toEqual([null, null]);
+  } finally {
+    bystander.kill();
+  }
+});
+
+test.each<[Partial<AppConfig>, string]>([
+  [{ localWebAppDir: "" }, "Missing required local mode config field: localWebAppDir"],
+  [{ localPostgresDir: "src" }, "Could not find PostgreSQL binary 'initdb'"],
+  [{ localDocxTemplateRendererDir: "src" }, "Docx template renderer has not been built"],
+  [{ localApiExecutablePath: "/no/such/program" }, "Local services could not start."],
+])("a start with %o fails and leaves no server", async (config, message) => {
+  await expect(start(config)).rejects.toThrow(message);
+  expect(existsSync(join(storage, "db/postmaster.pid"))).toBe(false);
+});
+
+test("a stop during the start leaves no server", async () => {
+  const starting = start();
+  await stack.stop();
+  expect(apiPids((await starting).apiPort)).toEqual([]);
+  expect(stack.isDatabaseRunning).toBe(false);
+});
+
+test("a restore excludes other maintenance, and a stop waits for it", async () => {
+  const { apiPort } = await start();
+  const restored = stack.restoreDatabase(archive);
+  await expect(stack.backupDatabase(archive)).rejects.toThrow("already running");
+  const stopped = stack.stop();
+  await expect(stack.backupDatabase(archive)).rejects.toThrow("while the app is shutting down");
+  expect(await Promise.all([restored, stopped])).toEqual([archive, undefined]);
+  expect(apiPids(apiPort)).toEqual([]);
+  await start();
+  expect(await storedPhotos()).toEqual(backedUp);
+  expect(readdirSync(join(storage, "files"))).toHaveLength(1);
+});

@@ -1,0 +1,30 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { resolveBundledPath } from "./paths.ts";
+
+const application = mkdtempSync(join(tmpdir(), "vistrel-paths-"));
+const resources = join(application, "resources");
+mkdirSync(resources);
+mkdirSync(join(application, "beside"));
+symlinkSync("../beside", join(resources, "link"));
+afterAll(() => rmSync(application, { recursive: true }));
+
+const app = (installed: boolean) => ({
+  installed,
+  executablePath: process.execPath,
+  folders: { application, resources },
+});
+
+test("a checkout finds a path beside the program, and falls back to the working folder", () => {
+  expect(resolveBundledPath(app(false), " beside ")).toBe(join(application, "beside"));
+  expect(resolveBundledPath(app(false), "nowhere")).toBe(resolve("nowhere"));
+});
+
+test("a packaged copy stays inside its resources folder", () => {
+  expect(resolveBundledPath(app(true), "..local/api")).toBe(join(resources, "..local/api"));
+  expect(() => resolveBundledPath(app(true), "../beside")).toThrow("path is outside the application");
+  expect(() => resolveBundledPath(app(true), "/bin/sh")).toThrow("path is outside the application");
+  expect(() => resolveBundledPath(app(true), "link")).toThrow("resolves outside the application");
+});

@@ -1,0 +1,253 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { mkdir, mkdtemp, readdir, rename, rm, rmdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { LOCAL_HOST, POLL_INTERVAL_MS_250 } from "../../../shared/constants.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { atomicWriteFileSync, flushFolderSync } from "../../foundation/atomic-file.ts";
+import { rotateLog } from "../log-rotation.ts";
+import { chooseRandomTcpPort, isDiskFullError, redactSensitiveText } from "../utils.ts";
+import type { PostgresCredentials } from "./credentials.ts";
+import { isServerRunning, removeMisleadingPidFile } from "./postmaster.ts";
+import {
+  type CommandOptions,
+  parsePostgresMajorVersion,
+  resolvePostgresBinary,
+  runCommand,
+} from "./tools.ts";
+
+const log = createLogger("local-stack:pg");
+
+const START_ATTEMPTS = 10;
+const START_TIMEOUT_SECONDS = 60;
+export const POSTGRES_STOP_TIMEOUT_MS = 20_000;
+const LOG_CHECK_INTERVAL_MS = 60_000;
+const NEW_CLUSTER_PREFIX = "db.initializing-";
+
+/** What earlier versions put into pg_hba.conf while they changed the password, and left there after a crash. */
+const GENERATED_TRUST_LINES =
+  /^# Auto-generated password update\r?\nhost all all 127\.0\.0\.1\/32 trust\r?\nhost all all ::1\/128 trust\r?\n/gm;
+
+export interface PostgresOptions {
+  binDir: string;
+  storageDataDir: string;
+  /** The working folder of the tools. */
+  runtimeDir: string;
+  logsDir: string;
+  credentials: PostgresCredentials;
+}
+
+/** The private PostgreSQL server: loopback only, with a new port and a new password at every start. */
+export class PostgresServer {
+  readonly credentials: PostgresCredentials;
+  readonly #options: PostgresOptions;
+  readonly #dataDir: string;
+  readonly #logPath: string;
+  #port = 0;
+  #logCheck: NodeJS.Timeout | undefined;
+
+  constructor(options: PostgresOptions) {
+    this.credentials = options.credentials;
+    this.#options = options;
+    this.#dataDir = join(options.storageDataDir, "db");
+    this.#logPath = join(options.logsDir, "postgres.log");
+  }
+
+  get port(): number {
+    return this.#port;
+  }
+
+  get running(): boolean {
+    return isServerRunning(this.#dataDir);
+  }
+
+  async start(): Promise<void> {
+    this.requireTools("initdb", "pg_ctl", "pg_isready", "psql", "createdb", "postgres");
+    await mkdir(this.#options.runtimeDir, { recursive: true, mode: 0o700 });
+    if (existsSync(join(this.#dataDir, "PG_VERSION"))) await this.#checkVersion();
+    else await this.#initialize();
+    // The server does not end with a program that is killed.
+    await this.stop();
+    this.#removeGeneratedTrustLines();
+    rotateLog(this.#logPath);
+
+    for (let attempt = 1; ; attempt++) {
+      this.#port = await chooseRandomTcpPort();
+      try {
+        await this.#startOnce();
+        break;
+      } catch (error) {
+        log.warn("PostgreSQL start attempt failed", {
+          attempt,
+          port: this.#port,
+          error: describeError(error).message,
+        });
+        await this.stop();
+        if (isDiskFullError(error)) throw error;
+        if (attempt === START_ATTEMPTS) throw new Error(`Could not start PostgreSQL after retries: ${error}`);
+        await sleep(POLL_INTERVAL_MS_250);
+      }
+    }
+    this.#logCheck = setInterval(() => rotateLog(this.#logPath), LOG_CHECK_INTERVAL_MS).unref();
+  }
+
+  /** Never fails; `running` tells whether the server is gone. */
+  async stop(): Promise<void> {
+    clearInterval(this.#logCheck);
+    if (!this.running) return;
+    try {
+      await this.run("pg_ctl", this.#stopArgs());
+    } catch (error) {
+      log.warn("PostgreSQL did not stop", describeError(error));
+    }
+  }
+
+  /** For the process's exit hook, where nothing can be awaited. */
+  stopSync(): void {
+    if (!this.running) return;
+    const pgCtl = resolvePostgresBinary(this.#options.binDir, "pg_ctl");
+    spawnSync(pgCtl, this.#stopArgs(), { stdio: "ignore", windowsHide: true });
+  }
+
+  requireTools(...tools: string[]): void {
+    for (const tool of tools) resolvePostgresBinary(this.#options.binDir, tool);
+  }
+
+  run(tool: string, args: string[], options?: CommandOptions) {
+    const { binDir, runtimeDir } = this.#options;
+    return runCommand(resolvePostgresBinary(binDir, tool), args, runtimeDir, options);
+  }
+
+  /** Runs a client tool against this server. */
+  runClient(tool: string, args: string[], options?: CommandOptions) {
+    const { user, password } = this.credentials;
+    const connection = ["-h", LOCAL_HOST, "-p", String(this.#port), "-U", user];
+    return this.run(tool, [...connection, ...args], { ...options, env: { PGPASSWORD: password } });
+  }
+
+  /** Runs the statements in one transaction, connected to the maintenance database. */
+  async query(sql: string): Promise<string> {
+    const args = ["-X", "-d", "postgres", "-v", "ON_ERROR_STOP=1", "-tAc", sql];
+    return (await this.runClient("psql", args)).stdout.trim();
+  }
+
+  async listDatabases(): Promise<string[]> {
+    return (await this.query("SELECT datname FROM pg_database")).split(/\r?\n/);
+  }
+
+  async ensureDatabase(): Promise<void> {
+    const { database } = this.credentials;
+    if ((await this.listDatabases()).includes(database)) return;
+    const { code, stdout, stderr } = await this.runClient("createdb", [database], { allowNonZeroExit: true });
+    if (code !== 0 && !/already exists/i.test(stderr)) {
+      throw new Error(`Failed to create database '${database}': ${stderr || stdout}`);
+    }
+  }
+
+  async toolVersion(tool: string): Promise<string> {
+    const { stdout, stderr } = await this.run(tool, ["--version"], { allowNonZeroExit: true });
+    return (stdout || stderr).trim();
+  }
+
+  async #checkVersion(): Promise<void> {
+    const data = parsePostgresMajorVersion(readFileSync(join(this.#dataDir, "PG_VERSION"), "utf8"));
+    // With several versions installed, the data folder decides which of them the tool runs.
+    const { stdout } = await this.run("postgres", ["--version", "-D", this.#dataDir], {
+      allowNonZeroExit: true,
+    });
+    const binary = parsePostgresMajorVersion(stdout);
+    if (!data || !binary || data === binary) return;
+    throw new Error(
+      "Configured PostgreSQL binary is not compatible with the local database directory; " +
+        `binary major=${binary}; data major=${data}; data dir=${this.#dataDir}`,
+    );
+  }
+
+  /** initdb writes PG_VERSION first, so an interrupted run in the data folder itself would look complete. */
+  async #initialize(): Promise<void> {
+    const { storageDataDir, runtimeDir } = this.#options;
+    const { user, password } = this.credentials;
+    const remove = (path: string) => rm(path, { recursive: true, force: true }).catch(() => {});
+    await mkdir(storageDataDir, { recursive: true, mode: 0o700 });
+    for (const name of await readdir(storageDataDir)) {
+      if (name.startsWith(NEW_CLUSTER_PREFIX)) await remove(join(storageDataDir, name));
+    }
+    const cluster = await mkdtemp(join(storageDataDir, NEW_CLUSTER_PREFIX));
+    const passwordFile = join(runtimeDir, "initdb.pw");
+    try {
+      await remove(passwordFile);
+      await writeFile(passwordFile, `${password}\n`, { flag: "wx", mode: 0o600 });
+      const settings = ["-U", user, "-A", "scram-sha-256", "--encoding", "UTF8", "--pwfile", passwordFile];
+      await this.run("initdb", ["-D", cluster, ...settings]);
+      // Fails, and keeps the folder, unless it is empty.
+      if (existsSync(this.#dataDir)) await rmdir(this.#dataDir);
+      await rename(cluster, this.#dataDir);
+      flushFolderSync(storageDataDir);
+    } finally {
+      await Promise.all([remove(passwordFile), remove(cluster)]);
+    }
+  }
+
+  #removeGeneratedTrustLines(): void {
+    const path = join(this.#dataDir, "pg_hba.conf");
+    const rules = readFileSync(path, "utf8");
+    const cleaned = rules.replace(GENERATED_TRUST_LINES, "");
+    if (cleaned !== rules) atomicWriteFileSync(path, cleaned);
+  }
+
+  async #startOnce(): Promise<void> {
+    removeMisleadingPidFile(this.#dataDir);
+    await this.#setPassword();
+    // No Unix socket: Debian's socket folder is not writable for ordinary users.
+    const serverOptions = `-p ${this.#port} -h ${LOCAL_HOST} -k ""`;
+    const wait = ["-w", "-t", String(START_TIMEOUT_SECONDS)];
+    await this.run("pg_ctl", [
+      "-D",
+      this.#dataDir,
+      "-l",
+      this.#logPath,
+      "-o",
+      serverOptions,
+      ...wait,
+      "start",
+    ]);
+    await this.#waitUntilReady();
+    await this.ensureDatabase();
+  }
+
+  /** Single-user mode needs no password and accepts no connections. */
+  async #setPassword(): Promise<void> {
+    const { user, password } = this.credentials;
+    // Without the first setting a failed statement exits with 0. The others keep the statement out of the output.
+    const settings = ["exit_on_error=on", "log_min_error_statement=panic", "log_statement=none"];
+    const args = [
+      "--single",
+      "-D",
+      this.#dataDir,
+      ...settings.flatMap((setting) => ["-c", setting]),
+      "postgres",
+    ];
+    try {
+      await this.run("postgres", args, { input: `ALTER ROLE "${user}" WITH PASSWORD '${password}'\n` });
+    } catch (error) {
+      throw new Error(redactSensitiveText(describeError(error).message, this.credentials));
+    }
+  }
+
+  async #waitUntilReady(): Promise<void> {
+    const deadline = performance.now() + START_TIMEOUT_SECONDS * 1000;
+    while ((await this.runClient("pg_isready", ["-d", "postgres"], { allowNonZeroExit: true })).code !== 0) {
+      if (performance.now() > deadline) {
+        throw new Error(
+          `PostgreSQL did not become ready within ${START_TIMEOUT_SECONDS}s on port ${this.#port}`,
+        );
+      }
+      await sleep(POLL_INTERVAL_MS_250);
+    }
+  }
+
+  #stopArgs(): string[] {
+    return ["-D", this.#dataDir, "-w", "-t", String(POSTGRES_STOP_TIMEOUT_MS / 1000), "-m", "fast", "stop"];
+  }
+}

@@ -1,0 +1,49 @@
+// Inspects the process that a data folder's postmaster.pid names.
+import { execFileSync } from "node:child_process";
+import { readFileSync, realpathSync, rmSync } from "node:fs";
+import { basename, join } from "node:path";
+import { isProcessRunning } from "../utils.ts";
+
+const pidFile = (dataDir: string) => join(dataDir, "postmaster.pid");
+
+function runningPid(dataDir: string): number | undefined {
+  try {
+    // A server in single-user mode writes its process id with a minus sign.
+    const pid = Math.abs(Number.parseInt(readFileSync(pidFile(dataDir), "utf8"), 10));
+    return isProcessRunning(pid) ? pid : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function isPostgresOn(dataDir: string, pid: number): boolean {
+  // On Windows pg_ctl sends its signals through a named pipe that only a PostgreSQL server opens.
+  if (process.platform === "win32") return true;
+  try {
+    if (process.platform !== "linux") {
+      const commandLine = execFileSync("ps", ["-ww", "-o", "command=", "-p", String(pid)], {
+        encoding: "utf8",
+      });
+      return commandLine.includes("postgres ") && `${commandLine.trim()} `.includes(` -D ${dataDir} `);
+    }
+    const [program = "", ...args] = readFileSync(`/proc/${pid}/cmdline`, "utf8").split("\0");
+    const folder = args[args.indexOf("-D") + 1] ?? "";
+    return basename(program) === "postgres" && realpathSync(folder) === realpathSync(dataDir);
+  } catch {
+    return false;
+  }
+}
+
+export function isServerRunning(dataDir: string): boolean {
+  const pid = runningPid(dataDir);
+  return pid !== undefined && isPostgresOn(dataDir, pid);
+}
+
+/**
+ * After a power cut the recorded process id can belong to another program. pg_ctl would send its stop signal to
+ * that program, and the server would refuse to start.
+ */
+export function removeMisleadingPidFile(dataDir: string): void {
+  const pid = runningPid(dataDir);
+  if (pid !== undefined && !isPostgresOn(dataDir, pid)) rmSync(pidFile(dataDir), { force: true });
+}

@@ -54,6 +54,7 @@ export async function buildPage(common) {
       page: join(source, "main.ts"),
       bridge: join(source, "bridge/bridge.ts"),
       "guest-bridge": join(source, "bridge/guest-bridge.ts"),
+      "wifi-decoder": join(source, "wifi-decoder/main.ts"),
       dialog: join(root, "packages/shell/src/page/dialog/dialog.ts"),
     },
     outdir: target,
@@ -75,6 +76,7 @@ export async function buildPage(common) {
       markup.replace("<!-- icons -->", () => sprite),
     ),
     writeFile(join(target, "licenses/DEPENDENCY-NOTICES.md"), await dependencyNotices()),
+    cp(join(source, "wifi-decoder/index.html"), join(target, "wifi-decoder.html")),
     ...["hand-sectors.svg", "favicon.png"].map((name) => cp(join(source, name), join(target, name))),
   ]);
 }

@@ -24,7 +24,7 @@ import { DinoDriverSetup } from "./microscopes/dino-lite/dino-driver-setup.ts";
 import { MicroscopeControls } from "./microscopes/microscope-controls.ts";
 import { VendorIntegrations } from "./microscopes/vendor-integrations.ts";
 import { QualitySupervisor } from "./quality/quality-supervisor.ts";
-import { WifiCameras } from "./wifi-camera-source/wifi-cameras.ts";
+import { WifiCameras, type WifiPlatform } from "./wifi-camera-source/wifi-cameras.ts";
 
 const log = createLogger("camera-service");
 
@@ -37,6 +37,7 @@ export interface CameraServiceOptions {
   /** The stored setting; only an explicit false switches the assessment off. */
   qualityAssessmentEnabled?: boolean;
   localMode?: boolean;
+  wifiPlatform?: WifiPlatform;
 }
 
 /**
@@ -71,7 +72,17 @@ export class CameraService {
 
     this.vendor = new VendorIntegrations(core.native, options.nativeStack.diagnostics);
 
-    this.wifi = new WifiCameras();
+    this.wifi = new WifiCameras({
+      core,
+      settingsStore: host.settingsStore,
+      platform: options.wifiPlatform,
+      peers: () => ({
+        controller: this.#controller,
+        scale: this.magnification,
+        quality: this.quality,
+        recorder: this.capture.video,
+      }),
+    });
 
     const { vendor, wifi } = this;
     const customCalibrations = options.customCalibrations ?? null;

@@ -1,5 +1,6 @@
 import type { FrameStore } from "./frames/frame-store.ts";
 import type { VendorCalls } from "./vendor-api.ts";
+import type { WifiNetwork } from "./wifi/types.ts";
 
 /**
  * The calls and records of the capture layer.
@@ -307,6 +308,8 @@ export interface CaptureLayer
     ImageControlNumbers {
   readonly RESULT_NO: number;
   readonly STATUS_AUTHORIZED: number;
+  /** The networks on which the Wi-Fi core (`@quillon/framekit/wifi`) looks for microscopes. */
+  wifiNetworks(): Promise<WifiNetwork[]>;
 }
 
 export interface CaptureLayerOptions {

@@ -1,6 +1,7 @@
 import type { DeviceFormat, ImageControlRange, ImageControlValue, LoadingCalls } from "./api.ts";
 import type { CameraOutput } from "./capture/open-camera.ts";
 import type { VendorCalls } from "./vendor-api.ts";
+import type { ListWifiNetworks } from "./wifi/types.ts";
 
 export type VendorSdks = VendorCalls &
   Pick<LoadingCalls, "loadDinoLite" | "loadGScope" | "loadCapillaroscope">;
@@ -25,6 +26,9 @@ export interface CameraDevice {
   /** When the snapshot button went down, or 0 while it is up. */
   buttonDownSince?(): number;
 }
+
+/** A backend, and the networks on which Wi-Fi microscopes may be found beside its cameras. */
+export type NetworkedBackend = Backend & { wifiNetworks: ListWifiNetworks };
 
 export interface Backend {
   name: string;

@@ -1,12 +1,14 @@
-import type { Backend } from "./backend.ts";
+import type { NetworkedBackend } from "./backend.ts";
 import { platformBackend } from "./engine/platform-backend.ts";
 import { DEFAULT_SCRIPT, loadScript } from "./simulation/script.ts";
 import { simulatedBackend } from "./simulation/simulated-backend.ts";
+import { wirelessNetworks } from "./wifi/networks.ts";
 
 /** The computer's cameras, with simulated microscopes beside or in place of them when they are asked for. */
-export function chooseBackend(option = "off", real = platformBackend()): Backend {
+export function chooseBackend(option = "off", real = platformBackend()): NetworkedBackend {
+  const realNetworks = wirelessNetworks();
   const simulation = process.env.FRAMEKIT_SIMULATION || option;
-  if (simulation === "off") return real;
+  if (simulation === "off") return { ...real, wifiNetworks: realNetworks };
   if (simulation !== "auto") return simulatedBackend(loadScript(simulation), real.name);
   let hadCamera = false;
   // Where a microscope was unplugged, a simulated finger would be taken for the patient's.
@@ -23,5 +25,6 @@ export function chooseBackend(option = "off", real = platformBackend()): Backend
       hadCamera ||= found.length > 0;
       return [...found, ...simulated.scan()];
     },
+    wifiNetworks: async () => [...(await realNetworks()), ...(await simulated.wifiNetworks())],
   };
 }

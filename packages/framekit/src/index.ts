@@ -12,4 +12,3 @@ export { openCaptureLayer } from "./layer.ts";
 export { type RawPixelFormat, rawFrameToRgba } from "./pixels/raw-frame.ts";
 export { mirrorRgba, swapRedBlueRgbaInPlace } from "./pixels/rgba.ts";
 export type * from "./vendor-api.ts";
-export { wifiCounterDelta } from "./wifi-counters.ts";

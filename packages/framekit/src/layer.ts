@@ -104,6 +104,7 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
 
     // The engine comes with the layer and with the system: there is no library to load.
     loadCameraBackend: () => true,
+    wifiNetworks: backend.wifiNetworks,
     cameraInitialize() {
       // Positions may change, so nothing that is open may go on under an old one.
       stopAll();

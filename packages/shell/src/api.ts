@@ -131,7 +131,7 @@ export interface WindowOptions {
   bridge?: string;
   /** Permissions granted to the application origin without a prompt. All others are denied; guests get none. */
   permissions?: "local-fonts"[];
-  /** Loads the page without showing a window. Requires another open window. */
+  /** Loads the page without showing a window. Requires a visible window, and closes with the last one. */
   hidden?: boolean;
   /** Lets the page embed web sites in iframes. By default only the application origin can be embedded. */
   guests?: GuestOptions;
@@ -248,7 +248,8 @@ export interface PageContents extends EventEmitter<ContentsEvents> {
   send(channel: string, payload?: unknown): void;
   /**
    * Opens a message port to the top frame and delivers it as an event on `channel`. Messages are queued until the
-   * page connects. In the page, a message's `data` is valid only until the next message arrives.
+   * page connects. In the page, a message's `data` is valid only until the next message arrives. The page can post
+   * binary `data` too; it must not reuse that buffer, and messages without `data` can overtake such a message.
    */
   openPort(channel: string): Port;
   openDevTools(): void;

@@ -170,7 +170,7 @@ export class PageNetwork implements Network {
       name,
       value:
         name === "content-security-policy"
-          ? value.replace(/(^|;\s*)connect-src [^;]*/, `$& ${this.portOrigin}`)
+          ? value.replace(/(^|;\s*)connect-src (?:'none')?/, `$1connect-src ${this.portOrigin} `)
           : value,
     }));
   }

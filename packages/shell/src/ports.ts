@@ -1,9 +1,9 @@
-// Message ports to pages. Messages from the page are small and use the DevTools pipe. Live frames are too large for
-// that pipe, so messages to the page use a streaming HTTP response on 127.0.0.1. Any local process can reach that
-// server, so each port has a single-use token, and the Origin header must be the application origin.
+// Message ports to pages. Video frames are too large for the DevTools pipe, so they use HTTP on 127.0.0.1: messages
+// to the page are one streaming response, and each message with `data` from the page is a POST request. Any local
+// process can reach that server, so every request needs a single-use token and the application's Origin header.
 import { randomBytes } from "node:crypto";
 import { EventEmitter, once } from "node:events";
-import { createServer, type Server, type ServerResponse } from "node:http";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Port, PortEvents, PortMessage } from "./api.ts";
 import { limitIdleConnections } from "./idle-connections.ts";
@@ -11,27 +11,35 @@ import { packFrame } from "./page/wire.ts";
 
 const LOOPBACK = "127.0.0.1";
 const BLOCK = 64 * 1024;
+const MAX_UPLOAD_BYTES = 256 * 1024 * 1024;
+
+const newPath = () => `/${randomBytes(24).toString("base64url")}`;
 
 export class PortServer {
   readonly #server: Server;
   readonly #waiting = new Map<string, PagePort>();
+  /** Ports by the path of their next upload. */
+  readonly #uploads = new Map<string, PagePort>();
   readonly #open = new Set<PagePort>();
 
   private constructor(pageOrigin: string) {
     this.#server = createServer((request, response) => {
-      const path = request.url ?? "";
-      const port = request.headers.origin === pageOrigin ? this.#waiting.get(path) : undefined;
+      const [path = "", query = ""] = (request.url ?? "").split("?");
+      const isUpload = request.method === "POST";
+      const tokens = isUpload ? this.#uploads : this.#waiting;
+      const port = request.headers.origin === pageOrigin ? tokens.get(path) : undefined;
       if (!port) {
         response.writeHead(403).end();
         return;
       }
-      this.#waiting.delete(path);
+      tokens.delete(path);
       response.writeHead(200, {
         "Access-Control-Allow-Origin": pageOrigin,
         "Cache-Control": "no-store",
         "Content-Type": "application/octet-stream",
       });
-      port.connect(response);
+      if (!isUpload) port.connect(response);
+      else this.#receiveUpload(port, query, request, response).catch(() => response.destroy());
     });
   }
 
@@ -49,12 +57,14 @@ export class PortServer {
 
   /** Creates a port and the single-use URL from which the page reads its messages. */
   open(): { port: PagePort; address: string } {
-    const path = `/${randomBytes(24).toString("base64url")}`;
+    const path = newPath();
     const port = new PagePort();
     this.#waiting.set(path, port);
+    this.#uploads.set(path, port);
     this.#open.add(port);
     port.once("close", () => {
       this.#waiting.delete(path);
+      for (const [upload, owner] of this.#uploads) if (owner === port) this.#uploads.delete(upload);
       this.#open.delete(port);
     });
     return { port, address: this.origin + path };
@@ -64,6 +74,23 @@ export class PortServer {
     for (const port of this.#open) port.close();
     this.#server.close();
     this.#server.closeAllConnections();
+  }
+
+  /** The query holds the message's fields as JSON, and the body its `data`. The response is the next upload's URL. */
+  async #receiveUpload(port: PagePort, query: string, request: IncomingMessage, response: ServerResponse) {
+    const fields = JSON.parse(decodeURIComponent(query));
+    const length = Number(request.headers["content-length"]);
+    if (!(length <= MAX_UPLOAD_BYTES)) throw new RangeError("The message is too large");
+    const data = Buffer.allocUnsafeSlow(length);
+    let filled = 0;
+    request.on("data", (chunk: Buffer) => {
+      filled += chunk.copy(data, filled);
+    });
+    await once(request, "end");
+    const path = newPath();
+    if (!port.closed) this.#uploads.set(path, port);
+    response.end(this.origin + path);
+    port.receive({ ...fields, data: new Uint8Array(data.buffer) });
   }
 }
 

@@ -188,6 +188,8 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     });
     window.once("closed", () => {
       this.#windows.delete(window);
+      // Hidden pages must not keep the program running.
+      if ([...this.#windows].every(({ hidden }) => hidden)) for (const left of this.#windows) left.destroy();
       if (this.#windows.size === 0 && this.#stopping === null)
         this.emit("all-windows-closed", this.#browserDied);
     });

@@ -64,6 +64,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     return this.#closed;
   }
 
+  get hidden(): boolean {
+    return this.#options.hidden === true;
+  }
+
   get visible(): boolean {
     return this.#placement.open && !this.minimized;
   }

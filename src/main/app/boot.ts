@@ -32,7 +32,13 @@ import {
   showConflictingProcessWarning,
 } from "./startup-checks.ts";
 import { restoreSignIn } from "./stored-sign-in.ts";
-import { closeSplash, createMainWindow, createSplashWindow, loadPage } from "./windows.ts";
+import {
+  closeSplash,
+  createMainWindow,
+  createSplashWindow,
+  loadPage,
+  openWifiDecoderPage,
+} from "./windows.ts";
 
 const log = createLogger("main");
 const HAND_OFF_DELAY_MS = 2000;
@@ -96,6 +102,7 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     settingsStore: settings,
     customCalibrations: sharedState.calibrationStore,
     localMode: config.localMode === true,
+    wifiPlatform: { power: shell, openDecoderPage: () => openWifiDecoderPage(shell) },
   });
   // Both take a moment, and the browser is still starting: the page's first questions and photo need not wait.
   sharedState.cameraService.capture.jobs.ensureCaptureWorker();

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { GoneReason, Shell, ShellWindow } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX, PRODUCT_NAME } from "../../shared/constants.ts";
+import { WIFI_DECODER_PORT_CHANNEL } from "../../shared/contract/wifi-decoder.ts";
 import { errorMessage } from "../bridge/error-details.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
@@ -9,8 +10,9 @@ import { normalizeBrowserCommand } from "../foundation/utils.ts";
 import { sendToPage } from "../runtime/events.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { sharedState } from "../runtime/state.ts";
-import { PAGE_ADDRESS } from "../schemes/app-scheme.ts";
 import { cloudGuestOptions, registerCloudWebview } from "../web-view/registration.ts";
+import { PAGE_ADDRESS, WIFI_DECODER_ADDRESS } from "../schemes/app-scheme.ts";
+import type { DecoderPage } from "../wifi-camera-source/h264-decoder.ts";
 import { handleMainWindowClose, hasUnsavedCaptures } from "./close-questions.ts";
 
 const log = createLogger("main:windows");
@@ -129,6 +131,16 @@ export function createMainWindow(shell: Shell): ShellWindow {
     void loadPage(shell, window, PAGE_ADDRESS);
   });
   return window;
+}
+
+/** Opens the hidden page that decodes one H.264 stream. Its preload script exposes nothing of the main bridge. */
+export function openWifiDecoderPage(shell: Shell): DecoderPage {
+  const bridge = readFileSync(join(shell.folders.application, "dist/page/wifi-decoder.js"), "utf8");
+  const window = shell.openWindow({ width: 32, height: 32, hidden: true, bridge });
+  return {
+    port: window.load(WIFI_DECODER_ADDRESS).then(() => window.contents.openPort(WIFI_DECODER_PORT_CHANNEL)),
+    destroy: () => window.destroy(),
+  };
 }
 
 /** Never fails. Without a browser nobody could see or close the window, so the program says why and ends. */

@@ -75,7 +75,8 @@ export class FrameLoop {
     if (this.previewPaused || !camera) return;
     this.previewPaused = true;
     this.stopFrameLoop();
-    firstFrame.clearFirstFrameTimeout();
+    // Wi-Fi frames keep arriving without this loop, so their deadline still applies.
+    if (camera.source !== "wifi") firstFrame.clearFirstFrameTimeout();
     log.info("Preview paused", { cameraKey: camera.key, deviceName: camera.deviceName });
   }
 
@@ -120,6 +121,12 @@ export class FrameLoop {
     if (!open.selectedCamera) return;
     const now = nowMillis();
     if (transport.handlePreviewAckStall()) transport.enterIpcPreviewFallback(null);
+
+    // A Wi-Fi camera pushes its frames and button presses.
+    if (open.selectedCamera.source === "wifi") {
+      this.#pollMagnification(now);
+      return;
+    }
 
     const due = producer.hasNativePreviewProducer()
       ? !transport.queueFull
@@ -248,7 +255,8 @@ export class FrameLoop {
       runtimeBgraFallbackAttempted: start.runtimeBgraFallbackAttempted,
     });
     // A successful recovery arms the timeout again.
-    if (start.recoverActiveNativeOutputAsBgra("first-frame timeout").succeeded) return;
+    if (camera.source !== "wifi" && start.recoverActiveNativeOutputAsBgra("first-frame timeout").succeeded)
+      return;
     events.emitCameraStatus(
       "fatal",
       "Could not get a video stream for this camera after 30 seconds. Please close other camera apps and reconnect the device.",
@@ -259,13 +267,16 @@ export class FrameLoop {
     this.#needs.stopCamera();
   }
 
+  #pollMagnification(now: number): void {
+    if (now - this.#lastVendorPollAt < MAGNIFICATION_INTERVAL_MS) return;
+    this.#lastVendorPollAt = now;
+    this.#needs.scale.refreshMagnification();
+  }
+
   #pollDevice(camera: CameraDescriptor, now: number): void {
-    const { open, events, binding, vendor, scale, snapshotButton } = this.#needs;
+    const { open, events, binding, vendor, snapshotButton } = this.#needs;
     if (binding.inProgress) return;
-    if (now - this.#lastVendorPollAt >= MAGNIFICATION_INTERVAL_MS) {
-      this.#lastVendorPollAt = now;
-      scale.refreshMagnification();
-    }
+    this.#pollMagnification(now);
     if (now - this.#lastCaptureButtonPollAt < BUTTON_INTERVAL_MS) return;
     this.#lastCaptureButtonPollAt = now;
     // Poll both every time: an unread button would report its press later.

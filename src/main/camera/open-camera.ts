@@ -37,6 +37,11 @@ export class OpenCamera {
     return ++this.#sessionId;
   }
 
+  /** A Wi-Fi camera can report its model after it was selected. */
+  setSelectedModelId(modelId: string): void {
+    if (this.#camera) this.#camera.modelId = modelId;
+  }
+
   setSelectedFormat(format: CameraFormat | null): void {
     this.#format = format;
   }

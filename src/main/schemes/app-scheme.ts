@@ -14,6 +14,8 @@ export const APP_SCHEME = "orbelle";
 const APP_HOST = "app";
 export const APP_ORIGIN = `${APP_SCHEME}://${APP_HOST}`;
 export const PAGE_ADDRESS = `${APP_ORIGIN}/index.html`;
+const WIFI_DECODER_FILE = "wifi-decoder.html";
+export const WIFI_DECODER_ADDRESS = `${APP_ORIGIN}/${WIFI_DECODER_FILE}`;
 
 const CAPTURE_ROUTE_PREFIX = "/_capture_";
 const FILE_ROUTE_PREFIX = "/_file_";
@@ -42,6 +44,10 @@ const contentSecurityPolicy = (imageOrigins: string[] = []) =>
     "frame-src https: http:",
     "frame-ancestors 'none'",
   ].join("; ");
+
+/** The decoder page may load nothing. The shell adds the origin of its message port to `connect-src`. */
+const WIFI_DECODER_POLICY =
+  "default-src 'none'; connect-src 'none'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'";
 
 /** Sent with every response, including errors. */
 const RESPONSE_SECURITY_HEADERS: Readonly<Record<string, string>> = Object.freeze({
@@ -196,7 +202,8 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
       }
       default: {
         const path = await resolveRendererPathFromRequest(url);
-        const policy = contentSecurityPolicy(options.imageOrigins());
+        const isDecoder = path === join(pageFolder, WIFI_DECODER_FILE);
+        const policy = isDecoder ? WIFI_DECODER_POLICY : contentSecurityPolicy(options.imageOrigins());
         return createResponse(await readFile(path), contentTypeFor(path), {
           "Content-Security-Policy": policy,
         });

@@ -27,9 +27,13 @@ export const imageCodec = {
     }
   },
 
-  async decodeJpeg(jpeg: Uint8Array): Promise<{ width: number; height: number; pixels: Uint8Array }> {
+  /** Rejects a picture of more than `maxPixels` before decoding it. */
+  async decodeJpeg(
+    jpeg: Uint8Array,
+    maxPixels?: number,
+  ): Promise<{ width: number; height: number; pixels: Uint8Array }> {
     const { default: sharp } = await load();
-    const { data: pixels, info } = await sharp(jpeg)
+    const { data: pixels, info } = await sharp(jpeg, maxPixels ? { limitInputPixels: maxPixels } : {})
       .toColourspace("srgb")
       .ensureAlpha()
       .raw()

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { DeviceFormat } from "../api.ts";
+import type { WifiCodec, WifiPorts } from "../wifi/types.ts";
 import type { Look } from "./moving-picture.ts";
 
 /** What happens to a simulated microscope, in seconds since its capture started. */
@@ -7,7 +8,15 @@ export interface SimulationEvent {
   at: number;
   /** Seconds; without it the event lasts until the capture ends. A button is down for 0.2 s by default. */
   for?: number;
-  do: "stall" | "fail" | "unplug" | "button" | "magnification" | "status" | Exclude<Look, "clear">;
+  do:
+    | "stall"
+    | "fail"
+    | "garbage"
+    | "unplug"
+    | "button"
+    | "magnification"
+    | "status"
+    | Exclude<Look, "clear">;
   /** The new reading of a "magnification", or the status word of a "status". */
   value?: number;
 }
@@ -52,11 +61,26 @@ export interface SimulatedDevice {
   events: SimulationEvent[];
 }
 
+export interface SimulatedWifiDevice
+  extends Pick<SimulatedDevice, "name" | "modes" | "magnification" | "finger" | "events"> {
+  model: string;
+  serial: string;
+  protocol: string;
+  codec: WifiCodec;
+  /** The number of LED modes, including off; 0 without LED control. */
+  ledModes: number;
+  /** The size of still pictures; absent for a microscope that takes none. */
+  still?: DeviceFormat;
+  /** The ports of a server that already runs on 127.0.0.1, in place of a simulated one. */
+  ports?: WifiPorts;
+}
+
 export interface SimulationScript {
   backend?: string;
   turboJpeg: boolean;
   permission: "authorized" | "denied";
   devices: SimulatedDevice[];
+  wifi: SimulatedWifiDevice[];
   /** By SDK function name. */
   sdk: Record<string, SdkFault>;
 }
@@ -72,6 +96,18 @@ const MODES = [
 
 /** At this magnification the drawn nailfold has nine capillaries per millimetre. */
 export const DRAWN_MAGNIFICATION = 215;
+
+const WIFI_MODES = ["1280x720@30", "1920x1080@30", "640x480@30"];
+
+const WIFI_MICROSCOPES = [
+  {
+    name: "Simulated Wi-Fi microscope",
+    protocol: "dino_lite",
+    magnification: DRAWN_MAGNIFICATION,
+    ledModes: 2,
+  },
+  { name: "Simulated Wi-Fi microscope H.264", codec: "h264" },
+];
 
 /** The devices of a development run without a real camera. */
 export const DEFAULT_SCRIPT = parseScript({
@@ -113,6 +149,7 @@ export function parseScript(value: unknown): SimulationScript {
     turboJpeg: script.turboJpeg !== false,
     permission: script.permission === "denied" ? "denied" : "authorized",
     devices: list(script.devices ?? [], "devices").map(parseDevice),
+    wifi: list(script.wifi ?? WIFI_MICROSCOPES, "wifi").map(parseWifiDevice),
     sdk: Object.fromEntries(
       Object.entries(record(script.sdk ?? {}, "sdk")).map(([name, fault]) => [
         name,
@@ -161,6 +198,26 @@ function parseGScope(value: unknown): GScopeReadings {
   };
 }
 
+export function parseWifiDevice(value: unknown, index = 0): SimulatedWifiDevice {
+  const device = record(value, `wifi[${index}]`);
+  const wifiMode = (mode: unknown) => parseMode(`${text(mode, "a mode")} NV12`);
+  const ports = device.ports === undefined ? undefined : record(device.ports, "ports");
+  return {
+    name: text(device.name ?? "", "name"),
+    model: text(device.model ?? "", "model"),
+    serial: text(device.serial ?? `simulated-${index + 1}`, "serial"),
+    protocol: text(device.protocol ?? "", "protocol"),
+    codec: oneOf(device.codec ?? "jpeg", ["jpeg", "h264"]),
+    modes: list(device.modes ?? WIFI_MODES, "modes").map(wifiMode),
+    still: device.still === undefined ? undefined : wifiMode(`${text(device.still, "still")}@0`),
+    ledModes: number(device.ledModes ?? 0, "ledModes"),
+    magnification: number(device.magnification ?? 0, "magnification"),
+    finger: number(device.finger ?? index + 11, "finger"),
+    events: list(device.events ?? [], "events").map(parseEvent),
+    ports: ports && { http: number(ports.http, "ports.http"), h264: number(ports.h264, "ports.h264") },
+  };
+}
+
 function parseMode(mode: string): DeviceFormat {
   const match = /^(\d+)x(\d+)@([\d.]+) (\S+)$/.exec(mode);
   if (!match) throw new Error(`Simulation script: "${mode}" is no mode like "1920x1080@30 NV12"`);
@@ -175,6 +232,7 @@ function parseMode(mode: string): DeviceFormat {
 const EVENTS = [
   "stall",
   "fail",
+  "garbage",
   "unplug",
   "button",
   "magnification",

@@ -1,9 +1,10 @@
 import type { DeviceFormat, StreamFormat } from "../api.ts";
-import type { Backend, CameraDevice, ImageControls } from "../backend.ts";
+import type { CameraDevice, ImageControls, NetworkedBackend } from "../backend.ts";
 import type { CameraOutput } from "../capture/open-camera.ts";
 import { activeEvent, type SimulatedDevice, type SimulationEvent, type SimulationScript } from "./script.ts";
 import { ScriptClock } from "./script-clock.ts";
 import { type SdkDevice, simulatedSdks } from "./simulated-sdks.ts";
+import { simulatedWifiNetworks } from "./wifi-networks.ts";
 
 const STREAMS: Record<string, StreamFormat> = {
   NV12: "nv12",
@@ -19,19 +20,21 @@ export function simulatedBackend(
   currentScript: () => SimulationScript,
   platformName: string,
   isOffered = () => true,
-): Backend {
+): NetworkedBackend {
   const script = currentScript();
   const name = script.backend ?? platformName;
   const devices = script.devices.map(
     (device, index) => new SimulatedMicroscope(() => currentScript().devices[index] ?? device, name),
   );
   const scan = () => devices.filter((device) => isOffered() && device.connected);
+  const wifiNetworks = simulatedWifiNetworks(script.wifi);
   return {
     name,
     path: "",
     authorized: script.permission === "authorized",
     decodesJpeg: script.turboJpeg,
     scan,
+    wifiNetworks: async () => (isOffered() ? wifiNetworks() : []),
     vendor: simulatedSdks(scan, script.sdk),
   };
 }

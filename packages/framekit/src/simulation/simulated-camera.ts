@@ -17,12 +17,15 @@ export interface SimulatedSource {
   clock: SharedArrayBuffer;
 }
 
-const LOOKS: readonly Exclude<Look, "clear">[] = ["dark", "blurred", "glaring", "pale"];
+export const LOOKS: readonly Exclude<Look, "clear">[] = ["dark", "blurred", "glaring", "pale"];
 
 /** Encoding every frame would take a whole core; photos are content with one now and then. */
 const JPEG_EVERY = 8;
 
-async function encodeJpeg({ width, height, pixelFormat }: SimulatedSource, frame: Uint8Array) {
+export async function encodeJpeg(
+  { width, height, pixelFormat }: Pick<SimulatedSource, "width" | "height" | "pixelFormat">,
+  frame: Uint8Array,
+) {
   const { default: sharp } = await import("sharp");
   const rgba = rawFrameToRgba(frame, width, height, width, pixelFormat);
   return sharp(rgba, { raw: { width, height, channels: 4 } })

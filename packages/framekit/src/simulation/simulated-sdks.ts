@@ -10,7 +10,7 @@ import {
 } from "./script.ts";
 
 /** The height of the field of view at 1x. Like the drawing, the field of view widens with the aspect ratio. */
-const HEIGHT_AT_1X_MM = 220.05;
+export const HEIGHT_AT_1X_MM = 220.05;
 const LED_MODES = [0, 1];
 const SHARPEST_FOCUS = 110;
 

@@ -55,6 +55,8 @@ const SWITCHES = [
   "--use-mock-keychain",
   // Keeps the preview running while another window covers it.
   "--disable-backgrounding-occluded-windows",
+  // Keeps the process of a hidden page at normal priority.
+  "--disable-renderer-backgrounding",
   "--autoplay-policy=no-user-gesture-required",
   // Avoids a white flash before a page's first paint.
   "--force-dark-mode",

@@ -7,13 +7,34 @@ import { FRAME_HEAD_BYTES } from "./wire.ts";
 export function openPortTo(address: string, post: (message: unknown) => void): MessagePort {
   const port = new MessageChannel().port1;
   const connection = new AbortController();
-  port.postMessage = post;
+  let nextUpload = Promise.resolve(address);
+  port.postMessage = (message) => {
+    if (!(message?.data instanceof Uint8Array)) return post(message);
+    nextUpload = nextUpload.then((url) => upload(url, message, connection.signal));
+    nextUpload.catch(() => connection.abort());
+  };
   port.close = () => connection.abort();
   receive(port, address, connection.signal)
     // A broken connection is treated as a normal close.
     .catch(() => {})
     .finally(() => port.dispatchEvent(new Event("close")));
   return port;
+}
+
+/** Sends a message with binary `data`. Resolves to the single-use URL for the next one. */
+async function upload(
+  url: string,
+  { data, ...fields }: { data: BodyInit },
+  signal: AbortSignal,
+): Promise<string> {
+  signal.throwIfAborted();
+  // The signal is not passed on: it would keep every request, with its body, in memory until the port closes.
+  const response = await fetch(`${url}?${encodeURIComponent(JSON.stringify(fields))}`, {
+    method: "POST",
+    body: data,
+  });
+  if (!response.ok) throw new Error("The main process has closed the port");
+  return response.text();
 }
 
 async function receive(port: MessagePort, address: string, signal: AbortSignal): Promise<void> {

@@ -10,6 +10,8 @@ const camera = () => requireServices().camera;
 export function cameraHandlers() {
   return {
     "camera:list": () => camera().listCameras(),
+    "camera:wifi-probe": () => camera().wifi.probeWifiCameras(),
+    "camera:wifi-cancel-probe": () => camera().wifi.cancelWifiProbe(),
     "camera:diagnostics": () => camera().diagnostics(),
     "camera:renderer-diagnostic": (diagnostic) => camera().handleRendererDiagnostic(diagnostic ?? {}),
     "camera:select": (request) => camera().selectCamera(request),

@@ -20,8 +20,6 @@ export function placeholderHandlers() {
     // Quality
 
     // Wi-Fi
-    "camera:wifi-probe": () => ({ cameras: [], failures: 0 }),
-    "camera:wifi-cancel-probe": () => ({ cancelled: true }),
 
     // Cloud
 

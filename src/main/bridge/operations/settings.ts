@@ -13,8 +13,8 @@ import { notifyCloudWebviewLanguageChanged } from "../../web-view/guests.ts";
 const log = createLogger("main:ipc");
 
 /** Saves a settings patch from the page, without the fields that the page may not set. */
-export function updateSettings(changes: Partial<AppSettings>): AppSettings {
-  const { settings } = requireServices();
+export async function updateSettings(changes: Partial<AppSettings>): Promise<AppSettings> {
+  const { settings, camera } = requireServices();
   const patch = { ...changes };
   // The user's choice overrides the first-start benchmark. The page may not set the benchmark's result.
   delete patch.qualityAssessmentBenchmarkVersion;
@@ -35,20 +35,21 @@ export function updateSettings(changes: Partial<AppSettings>): AppSettings {
   }
   const previousLanguage = settings.get().language;
   const updated = settings.update(patch);
+  if ("includeWifiCameras" in patch) await camera.wifi.applyWifiCameraPreference();
   log.info("Application settings updated", {
     bestMomentCaptureEnabled: updated.bestMomentCaptureEnabled,
     acquisitionCoachEnabled: updated.acquisitionCoachEnabled,
     qualityAssessmentEnabled: updated.qualityAssessmentEnabled,
     customHandsFreeShortcutCount: Object.keys(updated.handsFreeShortcuts).length,
   });
-  requireServices().camera.quality.setQualityAssessmentEnabled(updated.qualityAssessmentEnabled);
+  camera.quality.setQualityAssessmentEnabled(updated.qualityAssessmentEnabled);
   notifySettingsChanged(updated, "settings:update");
   if (updated.language !== previousLanguage) notifyCloudWebviewLanguageChanged();
   return updated;
 }
 
 /** The web application may change only the language. */
-export function updateSettingsFromGuest(changes?: Partial<AppSettings>): AppSettings {
+export function updateSettingsFromGuest(changes?: Partial<AppSettings>): Promise<AppSettings> {
   return updateSettings(changes?.language === undefined ? {} : { language: changes.language });
 }
 

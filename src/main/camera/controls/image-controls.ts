@@ -37,7 +37,10 @@ export class ImageControls {
   }
 
   hasVideoProcAmp(): boolean {
-    return this.#needs.open.selectedCamera !== null && this.#needs.native.cameraHasVideoProcAmp?.() === true;
+    return (
+      this.#needs.open.selectedCamera?.source === "native" &&
+      this.#needs.native.cameraHasVideoProcAmp?.() === true
+    );
   }
 
   listVideoProcAmp(cameraKey: string, sessionId: number): VideoProcAmpControl[] {
@@ -104,6 +107,8 @@ export class ImageControls {
     if (selectedCamera.key !== cameraKey || cameraSessionId !== sessionId) {
       throw new Error("This camera operation is stale because the selected device changed");
     }
+    if (selectedCamera.source === "wifi")
+      throw new Error("USB camera controls are unavailable for a Wi-Fi camera");
     return selectedCamera;
   }
 }

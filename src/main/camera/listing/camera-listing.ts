@@ -5,15 +5,15 @@ import type {
   CameraScanDiagnostics,
   CameraType,
 } from "../../../shared/contract/camera.ts";
-import { createLogger, describeError } from "../../foundation/app-logger.ts";
-import { safeString } from "../../foundation/utils.ts";
-import type { VendorControls, WifiCameraProvider } from "../collaborators.ts";
-import { bestCameraFormat } from "../formats/camera-format-selection.ts";
 import {
   MAX_CAMERA_FRAME_DIMENSION,
   MAX_CAMERA_FRAME_PIXELS,
   safeCameraFormat,
-} from "../formats/frame-size.ts";
+} from "../../../shared/frame-size.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { safeString } from "../../foundation/utils.ts";
+import type { VendorControls, WifiCameraProvider } from "../collaborators.ts";
+import { bestCameraFormat } from "../formats/camera-format-selection.ts";
 import type { CameraBackend } from "../native/camera-backend.ts";
 import type { OpenCamera } from "../open-camera.ts";
 import { shouldHideCameraFromApp } from "./camera-device-alias.ts";

@@ -1,11 +1,11 @@
 import type { CaptureLayer, FrameRead } from "@quillon/framekit";
-import { createLogger } from "../../foundation/app-logger.ts";
 import {
   MAX_CAMERA_FRAME_BYTES,
   MAX_CAMERA_FRAME_DIMENSION,
   MAX_CAMERA_FRAME_PIXELS,
   safeCameraFrameBytes,
-} from "../formats/frame-size.ts";
+} from "../../../shared/frame-size.ts";
+import { createLogger } from "../../foundation/app-logger.ts";
 import type { CameraBackend } from "../native/camera-backend.ts";
 import type { OpenCamera } from "../open-camera.ts";
 
@@ -61,7 +61,8 @@ export class PreviewProducer {
   }
 
   hasNativePreviewProducer(): boolean {
-    const native = this.#needs.native;
+    const { native, open } = this.#needs;
+    if (open.selectedCamera?.source === "wifi") return false;
     return Boolean(native.cameraPreviewStart && native.cameraPreviewStop && native.cameraPreviewGetLatest);
   }
 

@@ -85,6 +85,12 @@ export class PreviewTransport extends EventEmitter<{ "port-closed": [] }> {
     this.previewIpcQueueDropped = 0;
   }
 
+  /** Discards the frames that still wait, when they belong to a lost stream. */
+  forgetHeldFrames(): void {
+    this.#previewIpcPending = null;
+    this.#previewFallbackPending = null;
+  }
+
   countDroppedFrame(): void {
     this.previewIpcQueueDropped += 1;
   }
@@ -209,7 +215,7 @@ export class PreviewTransport extends EventEmitter<{ "port-closed": [] }> {
     this.#previewFallbackPending = null;
     this.#previewFallbackLastSentAt = 0;
     const { native, open } = this.#needs;
-    if (!open.selectedCamera) return;
+    if (open.selectedCamera?.source !== "native") return;
     try {
       native.cameraPreviewReleaseAllDirectSlots?.(open.selectedCamera.index);
     } catch {

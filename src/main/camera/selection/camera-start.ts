@@ -58,7 +58,7 @@ export class CameraStart extends EventEmitter<{ recovering: [] }> {
   applyCameraFormat(format: CameraFormat | null, options: CameraFormatApplyOptions = {}): number {
     const { open, firstFrame } = this.#needs;
     const camera = open.selectedCamera;
-    if (!camera || !format) return RESULT_NO_CAMERA;
+    if (camera?.source !== "native" || !format) return RESULT_NO_CAMERA;
     if (!options.forceRestart && isSameMode(open.selectedFormat, format)) return 0;
     if (options.resetRuntimeFallback !== false) this.runtimeBgraFallbackAttempted = false;
     const reason = options.reason ?? "format selection";

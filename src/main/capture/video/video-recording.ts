@@ -1,6 +1,6 @@
 import { accessSync, constants, existsSync, realpathSync, rmSync } from "node:fs";
 import { basename } from "node:path";
-import { wifiCounterDelta } from "@quillon/framekit";
+import { wifiCounterDelta } from "@quillon/framekit/wifi";
 import { VIDEO_RECORDING_ENABLED } from "../../../shared/constants.ts";
 import type { VideoRecordingStartOptions, VideoRecordingStatus } from "../../../shared/contract/index.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";

@@ -1,4 +1,4 @@
-import type { CameraFormat } from "../../../shared/contract/camera.ts";
+import type { CameraFormat } from "./contract/camera.ts";
 
 export const MAX_CAMERA_FRAME_DIMENSION = 8192;
 export const MAX_CAMERA_FRAME_PIXELS = 40_000_000;

@@ -1,0 +1,55 @@
+import { START_CODE } from "./access-units.ts";
+import { type CameraDescription, parseJsonObject, readDescription } from "./messages.ts";
+import { multipartBoundary } from "./multipart.ts";
+import { hardwareAddress } from "./networks.ts";
+import { connectH264, type Endpoint, httpRequest, PATHS, readBody, withTimeout } from "./sockets.ts";
+import type { WifiCamera, WifiNetwork } from "./types.ts";
+
+const PROBE_TIMEOUT_MS = 3000;
+const MAX_DESCRIPTION_BYTES = 64 * 1024;
+const MAX_SNIFFED_BYTES = 1024 * 1024;
+
+type Detector = (endpoint: Endpoint, signal: AbortSignal) => Promise<CameraDescription | null>;
+
+const fetchDescription: Detector = async (endpoint, signal) => {
+  const response = await httpRequest(endpoint, "GET", PATHS.description, signal);
+  return readDescription(parseJsonObject(String(await readBody(response, MAX_DESCRIPTION_BYTES))));
+};
+
+const detectMotionJpeg: Detector = async (endpoint, signal) => {
+  const { headers } = await httpRequest(endpoint, "GET", PATHS.stream, signal);
+  return multipartBoundary(headers["content-type"]) ? readDescription({ codec: "jpeg" }) : null;
+};
+
+const detectH264: Detector = async (endpoint, signal) => {
+  let sniffed = 0;
+  for await (const chunk of await connectH264(endpoint, signal)) {
+    if (chunk.includes(START_CODE)) return readDescription({ codec: "h264" });
+    sniffed += chunk.length;
+    if (sniffed > MAX_SNIFFED_BYTES) break;
+  }
+  return null;
+};
+
+/** Finds out whether the network's gateway is a camera. Rejects if it is not. No other host is contacted. */
+export async function probeNetwork(network: WifiNetwork, signal: AbortSignal): Promise<WifiCamera> {
+  const { gateway: host, ports } = network;
+  for (const detect of [fetchDescription, detectMotionJpeg, detectH264]) {
+    const found = await withTimeout(signal, PROBE_TIMEOUT_MS, (scope) =>
+      detect({ host, ports }, scope),
+    ).catch(() => null);
+    if (!found) continue;
+    const { serial, ...description } = found;
+    // Calibrations are stored under this id, and different microscopes often use the same IP address.
+    const unit = serial || (await hardwareAddress(host)) || `${host}:${ports.http}`;
+    return {
+      ...description,
+      stableId: `wifi:${description.protocol}:${unit}`,
+      host,
+      ports,
+      networkId: network.id,
+      described: detect === fetchDescription,
+    };
+  }
+  throw new Error("The gateway is not a supported camera");
+}

@@ -1,0 +1,160 @@
+import type { AccessUnit } from "@quillon/framekit/wifi";
+import type { Port } from "@vistrel/shell";
+import {
+  MAX_WIFI_DECODER_INPUT_BYTES,
+  WIFI_DECODER_MESSAGE_CHANNEL,
+  type WifiDecoderCommand,
+  type WifiDecoderMessage,
+  wifiDecoderQueueLimit,
+} from "../../shared/contract/wifi-decoder.ts";
+import { validSize } from "./wifi-camera-info.ts";
+
+const START_TIMEOUT_MS = 10_000;
+const ANSWER_TIMEOUT_MS = 5000;
+const COULD_NOT_START = "Wi-Fi video decoder could not start";
+
+/** A hidden, sandboxed page that runs `src/renderer/wifi-decoder`. */
+export interface DecoderPage {
+  /** Rejects if the page does not load. The port closes when the page's process ends. */
+  readonly port: Promise<Pick<Port, "post" | "on" | "closed">>;
+  destroy(): void;
+}
+
+export interface H264DecoderCallbacks {
+  frame(width: number, height: number, rgba: Uint8Array, timestampMicroseconds: number): void;
+  error(message: string): void;
+  count(name: "decoderInputDropped" | "decoderOutputDropped", amount: number): void;
+}
+
+/**
+ * Drives the decoder page of one stream, with one access unit in flight. A picture depends on those before it, so
+ * an overflow drops the whole queue and decoding resumes at the next key frame. No callback runs after `close`.
+ */
+export class H264Decoder {
+  readonly #page: DecoderPage;
+  readonly #callbacks: H264DecoderCallbacks;
+  readonly #queue: AccessUnit[] = [];
+  #port: Awaited<DecoderPage["port"]> | null = null;
+  #ready = false;
+  #inFlight = false;
+  #needsKey = true;
+  #recording = false;
+  #closed = false;
+  /** The deadline for "ready", and after that for the "ack" of the unit in flight. */
+  #timer: NodeJS.Timeout;
+
+  constructor(page: DecoderPage, callbacks: H264DecoderCallbacks) {
+    this.#page = page;
+    this.#callbacks = callbacks;
+    this.#timer = setTimeout(() => this.#fail(COULD_NOT_START), START_TIMEOUT_MS);
+    page.port.then(
+      (port) => {
+        this.#port = port;
+        port.on("message", (message) => this.#receive(Object(message)));
+        port.on("close", () => this.#fail("Wi-Fi video decoder stopped"));
+      },
+      () => this.#fail(COULD_NOT_START),
+    );
+  }
+
+  offer(unit: AccessUnit): void {
+    if (this.#closed) return;
+    const bytes = this.#queue.reduce((sum, waiting) => sum + waiting.bytes.length, unit.bytes.length);
+    if (
+      this.#queue.length >= wifiDecoderQueueLimit(this.#recording) ||
+      bytes > MAX_WIFI_DECODER_INPUT_BYTES
+    ) {
+      this.#dropQueue();
+    }
+    if (this.#needsKey && !unit.keyFrame) {
+      this.#callbacks.count("decoderInputDropped", 1);
+      return;
+    }
+    this.#needsKey = false;
+    this.#queue.push(unit);
+    this.#pump();
+  }
+
+  setRecording(active: boolean): void {
+    if (this.#recording === active) return;
+    this.#recording = active;
+    this.#sendRecording();
+  }
+
+  close(): void {
+    if (this.#closed) return;
+    this.#dropQueue();
+    this.#closed = true;
+    clearTimeout(this.#timer);
+    this.#page.destroy();
+  }
+
+  /** The page parses network data, so its messages are validated. */
+  #receive(message: WifiDecoderMessage & { channel?: unknown }): void {
+    if (this.#closed || message.channel !== WIFI_DECODER_MESSAGE_CHANNEL) return;
+    switch (message.type) {
+      case "ready":
+        this.#ready = true;
+        clearTimeout(this.#timer);
+        this.#sendRecording();
+        this.#pump();
+        break;
+      case "ack":
+        this.#inFlight = false;
+        clearTimeout(this.#timer);
+        if (!message.accepted) {
+          this.#callbacks.count("decoderInputDropped", 1);
+          this.#dropQueue();
+        }
+        this.#pump();
+        break;
+      case "reset":
+        this.#dropQueue();
+        break;
+      case "dropped":
+        if (Number.isSafeInteger(message.dropped))
+          this.#callbacks.count("decoderOutputDropped", message.dropped);
+        break;
+      case "error":
+        this.#fail(String(message.message || "Wi-Fi video decoder failed"));
+        break;
+      case "frame": {
+        // Acknowledged first, so that the page converts the next frame while this one is delivered.
+        this.#send({ channel: "camera:wifi-decoder-output-ack" });
+        const { width, height, data, timestamp } = message;
+        const fits =
+          validSize(width, height) && data instanceof Uint8Array && data.length === width * height * 4;
+        if (fits && Number.isSafeInteger(timestamp) && timestamp >= 0) {
+          this.#callbacks.frame(width, height, data, timestamp);
+        }
+      }
+    }
+  }
+
+  #pump(): void {
+    const unit = this.#ready && !this.#inFlight ? this.#queue.shift() : undefined;
+    if (!unit) return;
+    this.#inFlight = true;
+    this.#timer = setTimeout(() => this.#fail("Wi-Fi video decoder stopped responding"), ANSWER_TIMEOUT_MS);
+    const { bytes, ...fields } = unit;
+    this.#send({ channel: "camera:wifi-decoder-input", data: bytes, ...fields });
+  }
+
+  #dropQueue(): void {
+    const dropped = this.#queue.splice(0).length;
+    if (dropped > 0) this.#callbacks.count("decoderInputDropped", dropped);
+    this.#needsKey = true;
+  }
+
+  #sendRecording(): void {
+    this.#send({ channel: "camera:wifi-decoder-recording", recording: this.#recording });
+  }
+
+  #send(command: WifiDecoderCommand): void {
+    if (this.#ready && !this.#closed && !this.#port?.closed) this.#port?.post(command);
+  }
+
+  #fail(message: string): void {
+    if (!this.#closed) this.#callbacks.error(message);
+  }
+}

@@ -1,0 +1,96 @@
+import {
+  MAX_WIFI_DECODER_INPUT_BYTES,
+  type WifiDecoderCommand,
+  type WifiDecoderInput,
+  type WifiDecoderMessage,
+  wifiDecoderQueueLimit,
+} from "../../shared/contract/wifi-decoder.ts";
+import { FrameOutput } from "./frame-output.ts";
+
+const UNAVAILABLE = "H.264 decoding is unavailable on this system";
+
+/** Feeds access units to a WebCodecs decoder. After any skipped unit, decoding resumes at the next key frame. */
+export class StreamDecoder {
+  readonly #send: (message: WifiDecoderMessage) => void;
+  readonly #output: FrameOutput;
+  #decoder: VideoDecoder | null = null;
+  #codec = "";
+  #needsKey = true;
+  #softwareFallback = false;
+  #recording = false;
+
+  constructor(send: (message: WifiDecoderMessage) => void) {
+    this.#send = send;
+    this.#output = new FrameOutput(send);
+  }
+
+  start(): void {
+    this.#send("VideoDecoder" in globalThis ? { type: "ready" } : { type: "error", message: UNAVAILABLE });
+  }
+
+  receive(command: WifiDecoderCommand): void {
+    if (command.channel === "camera:wifi-decoder-input") void this.#acceptInput(command);
+    if (command.channel === "camera:wifi-decoder-recording") this.#recording = command.recording === true;
+    if (command.channel === "camera:wifi-decoder-output-ack") this.#output.acknowledge();
+  }
+
+  async #acceptInput(input: WifiDecoderInput): Promise<void> {
+    try {
+      const accepted = await this.#decode(input);
+      this.#needsKey = !accepted;
+      this.#send({ type: "ack", accepted });
+    } catch (error) {
+      this.#needsKey = true;
+      this.#send({ type: "ack", accepted: false });
+      this.#send({ type: "error", message: (error as Error)?.message || "Wi-Fi video decoder failed" });
+    }
+  }
+
+  async #decode({ data, keyFrame, codec, timestampMicroseconds }: WifiDecoderInput): Promise<boolean> {
+    const isValid = data instanceof Uint8Array && data.length <= MAX_WIFI_DECODER_INPUT_BYTES;
+    if (!isValid || !/^avc1\.[0-9a-f]{6}$/i.test(codec)) throw new Error("Invalid Wi-Fi H.264 input");
+    // Copied before the first wait, because the port reuses the memory of `data`.
+    const chunk = new EncodedVideoChunk({
+      type: keyFrame ? "key" : "delta",
+      timestamp: timestampMicroseconds,
+      data,
+    });
+    // WebCodecs rejects "AVC1" in capitals.
+    const wanted = codec.toLowerCase();
+    const current = this.#decoder;
+    const decoder =
+      current?.state === "configured" && wanted === this.#codec ? current : await this.#configure(wanted);
+    if (decoder.decodeQueueSize >= wifiDecoderQueueLimit(this.#recording)) return false;
+    if (this.#needsKey && !keyFrame) return false;
+    decoder.decode(chunk);
+    return true;
+  }
+
+  async #configure(codec: string): Promise<VideoDecoder> {
+    if (this.#decoder && this.#decoder.state !== "closed") this.#decoder.close();
+    this.#output.dropQueue();
+    this.#codec = codec;
+    this.#needsKey = true;
+    const config: VideoDecoderConfig = {
+      codec,
+      optimizeForLatency: true,
+      hardwareAcceleration: this.#softwareFallback ? "prefer-software" : "no-preference",
+    };
+    if (!(await VideoDecoder.isConfigSupported(config)).supported) throw new Error(UNAVAILABLE);
+    this.#decoder = new VideoDecoder({
+      output: (frame) => this.#output.add(frame, this.#recording),
+      error: () => this.#decoderFailed(),
+    });
+    this.#decoder.configure(config);
+    return this.#decoder;
+  }
+
+  /** Some systems advertise hardware decoding but reject a camera's profile or size, so software gets one try. */
+  #decoderFailed(): void {
+    this.#needsKey = true;
+    this.#send(
+      this.#softwareFallback ? { type: "error", message: "Wi-Fi H.264 decoder failed" } : { type: "reset" },
+    );
+    this.#softwareFallback = true;
+  }
+}

@@ -10,8 +10,8 @@ import { normalizeBrowserCommand } from "../foundation/utils.ts";
 import { sendToPage } from "../runtime/events.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { sharedState } from "../runtime/state.ts";
-import { cloudGuestOptions, registerCloudWebview } from "../web-view/registration.ts";
 import { PAGE_ADDRESS, WIFI_DECODER_ADDRESS } from "../schemes/app-scheme.ts";
+import { cloudGuestOptions, registerCloudWebview } from "../web-view/registration.ts";
 import type { DecoderPage } from "../wifi-camera-source/h264-decoder.ts";
 import { handleMainWindowClose, hasUnsavedCaptures } from "./close-questions.ts";
 

@@ -5,7 +5,7 @@ import { readdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
-import { buildAll } from "./build.mjs";
+import { buildAll, external } from "./build.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const wanted = process.argv.slice(2);
@@ -32,7 +32,7 @@ for (const { name, path } of files) {
     platform: "node",
     format: "esm",
     target: "node20",
-    external: ["@napi-rs/keyring", "onnxruntime-node", "sharp", "ws", "playwright-core"],
+    external: [...external, "oidc-provider", "pg", "ws", "playwright-core"],
     logLevel: "warning",
   });
   const { status } = spawnSync(process.execPath, ["--expose-gc", outfile], { stdio: "inherit", env });

@@ -13,6 +13,17 @@ import { buildWebApp } from "./build-web-app.mjs";
 const root = fileURLToPath(new URL("..", import.meta.url));
 const dist = join(root, "dist");
 
+/** Loaded from node_modules at run time: native addons, WebAssembly, and CommonJS that requires Node.js modules. */
+export const external = [
+  "@napi-rs/keyring",
+  "onnxruntime-node",
+  "pac-resolver",
+  "quickjs-wasi",
+  "sharp",
+  "socks",
+  "undici",
+];
+
 async function besideMain() {
   const found = [];
   for (const folder of ["src/main", "packages"]) {
@@ -43,7 +54,7 @@ export async function buildAll() {
     format: "esm",
     target: "node20",
     splitting: true,
-    external: ["@napi-rs/keyring", "onnxruntime-node", "sharp"],
+    external,
   });
 }
 

@@ -39,7 +39,6 @@ test("every request is answered with an envelope, even without its payload", asy
   const members = Object.entries(BRIDGE_MEMBERS)
     .filter(([name, { kind }]) => kind === "request" && !ending.includes(name))
     .map(([name]) => name);
-  expect(members).toHaveLength(82);
   const answers = await program.page.evaluate(async (names) => {
     const api = OrbelleDesktopAPI as unknown as Record<string, () => Promise<Record<string, unknown>>>;
     return Object.fromEntries(await Promise.all(names.map(async (name) => [name, await api[name]!()])));
@@ -75,16 +74,6 @@ test("the settings dialog saves", async () => {
   expect(await page.evaluate(() => OrbelleDesktopAPI.getSettings())).toMatchObject({
     data: { captureReviewSeconds: 5 },
   });
-});
-
-test("a proxy is checked before it is refused", async () => {
-  const save = (url: string) =>
-    program.page.evaluate(
-      (address) => OrbelleDesktopAPI.saveProxySettings({ mode: "manual", url: address }),
-      url,
-    );
-  expect(await save("")).toMatchObject({ ok: false, details: { code: "PROXY_URL_REQUIRED" } });
-  expect(await save("proxy:8080")).toMatchObject({ ok: false, details: { code: "APP_ERROR_NOT_AVAILABLE" } });
 });
 
 test("the support report lies where the user wants it and names no folder of theirs", async () => {

@@ -84,7 +84,10 @@ describe("the Settings dialog", () => {
     await save();
     await expect
       .poll(() => calls.find(({ member }) => member === "showWarningDialog")?.payload)
-      .toMatchObject({ title: "Settings Could Not Be Saved", message: "Proxy settings applied." });
+      .toMatchObject({
+        title: "Settings Could Not Be Saved",
+        message: expect.stringMatching(/^The proxy settings were applied, but your other settings were not/),
+      });
     expect(await dialog.isVisible()).toBe(true);
     expect(await page.getByLabel("Proxy password (optional)").inputValue()).toBe("");
   });

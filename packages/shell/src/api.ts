@@ -1,5 +1,7 @@
 // The public interface of the desktop shell. Everything else in this package is implementation.
+
 import type { EventEmitter } from "node:events";
+import type { LookupFunction } from "node:net";
 import type { Protocol } from "devtools-protocol";
 import type { FileQuestion, MessageQuestion } from "./page/dialog/questions.ts";
 
@@ -304,8 +306,35 @@ export interface Network {
    */
   serve(origin: string, handler: AddressHandler): () => void;
   readonly cookies: Cookies;
-  /** HTTP client for the main process. Uses no proxy. */
-  fetch(input: string | URL | Request, init?: RequestInit): Promise<Response>;
+  readonly proxy: NetworkProxy;
+  /** HTTP client for the main process. Follows `proxy`, and also trusts the system's certificates on Linux. */
+  fetch(address: string | URL, options?: FetchOptions): Promise<Response>;
+}
+
+export interface FetchOptions extends RequestInit {
+  /** Resolves the host name of a direct https connection. A proxy resolves names itself. */
+  lookup?: LookupFunction;
+}
+
+export type ProxyConfig =
+  | { mode: "direct" }
+  | { mode: "system" }
+  /** One http, https, socks4 or socks5 URL, and a comma-separated bypass list in Chromium's syntax. */
+  | { mode: "fixed_servers"; proxyRules: string; proxyBypassRules: string };
+
+export interface ProxyCredentials {
+  username: string;
+  password: string;
+}
+
+/** The proxy of all pages, guests and `Network.fetch`. Initially the system's. Loopback is always direct. */
+export interface NetworkProxy {
+  /** Takes effect at once, and closes all open connections. Throws for an unusable configuration. */
+  configure(config: ProxyConfig, credentials?: ProxyCredentials): void;
+  /** The route to a URL in PAC syntax, such as "PROXY host:8080; DIRECT". */
+  resolve(address: string): Promise<string>;
+  /** A password that a proxy has rejected is not sent again until this or `configure` is called. */
+  retryAuthentication(): void;
 }
 
 export interface Cookie {

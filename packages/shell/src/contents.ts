@@ -14,6 +14,8 @@ import {
 import type { PagePort, PortServer } from "./ports.ts";
 
 export interface ContentsParts {
+  /** Returns the real reason for a network error that the browser attributes to the local proxy. */
+  explainError(address: string, errorText: string): string;
   addresses: Addresses;
   ports: PortServer;
   /** Called for each message from the page, with its sender and a function that sends the response. */

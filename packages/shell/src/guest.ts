@@ -35,6 +35,7 @@ export class GuestContents extends Contents implements Guest {
   #startedLoaderId = "";
   /** Emits "commit" when a document commits, or the renderer process ends. */
   readonly #commits = new EventEmitter();
+  readonly #explainError: ContentsParts["explainError"];
 
   constructor(parts: ContentsParts, host: PageContents) {
     super(
@@ -49,6 +50,7 @@ export class GuestContents extends Contents implements Guest {
       },
       host,
     );
+    this.#explainError = parts.explainError;
     this.on("gone", () => this.#replaceDocument(null));
     this.once("destroyed", () => this.#replaceDocument(null));
   }
@@ -83,7 +85,8 @@ export class GuestContents extends Contents implements Guest {
     let loaderId: string | undefined;
     if (!(await this.#reloadWithFragment(session, address))) {
       const answer = await session.send("Page.navigate", { url: address, frameId: this.topFrameId });
-      if (answer.errorText) throw new Error(`${answer.errorText} at ${withoutFragment(address)}`);
+      if (answer.errorText)
+        throw new Error(`${this.#explainError(address, answer.errorText)} at ${withoutFragment(address)}`);
       loaderId = answer.loaderId;
     }
     // The error page of an earlier load can commit in between.
@@ -157,7 +160,7 @@ export class GuestContents extends Contents implements Guest {
     });
     session.on("Network.loadingFailed", ({ requestId, errorText }) => {
       if (requestId === latest.requestId && errorText !== "net::ERR_ABORTED") {
-        this.emit("load-failed", latest.url, networkError(errorText));
+        this.emit("load-failed", latest.url, networkError(this.#explainError(latest.url, errorText)));
       }
     });
     session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });

@@ -2,10 +2,11 @@
 import { STATUS_CODES } from "node:http";
 import type { Protocol } from "devtools-protocol";
 import type { Addresses } from "./addresses.ts";
-import type { AddressHandler, Network } from "./api.ts";
+import type { AddressHandler, FetchOptions, Network } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
 import { CookieStore } from "./cookies.ts";
 import { EMPTY_GUEST_URL } from "./page/wire.ts";
+import { ShellProxy } from "./proxy/proxy.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
@@ -33,6 +34,7 @@ export class PageNetwork implements Network {
   documents: DocumentPolicy = { allows: () => true, embeds: () => false };
 
   readonly cookies = new CookieStore(() => this.anyPage());
+  readonly proxy = new ShellProxy();
 
   constructor(addresses: Addresses) {
     this.#addresses = addresses;
@@ -50,20 +52,15 @@ export class PageNetwork implements Network {
     };
   }
 
-  async fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
-    try {
-      return await fetch(input, init);
-    } catch (error) {
-      // For DNS and certificate errors the message is only "fetch failed"; the reason is in `cause`.
-      const { cause } = error as Error;
-      throw cause instanceof Error && cause.message ? cause : error;
-    }
+  fetch(address: string | URL, options?: FetchOptions): Promise<Response> {
+    return this.proxy.fetch(address, options);
   }
 
   /** Called for every new browser process. */
   attach(browser: ProtocolSession): void {
     this.#browser = browser;
     this.cookies.browserStarted();
+    this.proxy.attach(browser);
     // Each pending request adds a "detached" listener, and a page makes dozens of requests at once.
     browser.setMaxListeners(0);
     browser.on("Fetch.requestPaused", (paused) => {
@@ -77,8 +74,11 @@ export class PageNetwork implements Network {
   #intercept(): void {
     const origins = [...this.#handlers.keys()].map((origin) => ({ urlPattern: `${origin}/*` }));
     this.#browser?.tell("Fetch.enable", {
+      handleAuthRequests: true,
       patterns: [
         ...origins,
+        // Only an intercepted request can sign in to the forwarder, and a cached document makes none of its own.
+        { urlPattern: "https://*" },
         { urlPattern: "*", resourceType: "Document" },
         { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
       ],

@@ -146,6 +146,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
         devToolsPort: this.installed ? undefined : process.env.ORBELLE_DEVTOOLS_PORT,
         isolated: [this.#addresses.browsers],
         windowClass: this.name,
+        proxyServer: await this.network.proxy.start(),
       },
       {
         started: (browser) => {
@@ -263,6 +264,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     for (const signal of SIGNALS) process.off(signal, this.#onSignal);
     clearInterval(this.#pulse);
     this.#running?.ports.stop();
+    this.network.proxy.stop();
     await this.#running?.host.stop();
     if (this.#releaseInstance) process.off("exit", this.#releaseInstance);
     this.#releaseInstance?.();
@@ -282,6 +284,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       addresses: this.#addresses,
       ports,
       receive: requests.receive,
+      explainError: (address, errorText) => this.network.proxy.explain(address, errorText),
       openDevTools: (targetId) => this.browser?.tell("Target.openDevTools", { targetId }),
     });
   }

@@ -7,6 +7,7 @@ import { CustomCalibrationStore } from "../calibration/custom-calibration-store.
 import { loadNativeStack } from "../camera/native/native-loader.ts";
 import { CameraService } from "../camera-service.ts";
 import { OrbelleCloudService } from "../cloud/cloud-service.ts";
+import { ProxyService } from "../cloud/proxy-service.ts";
 import { createLogger, describeError, getAppLogDiagnostics } from "../foundation/app-logger.ts";
 import { loadAppConfig } from "../foundation/configuration/app-config.ts";
 import { buildLocalStackErrorHtml } from "../foundation/error-pages.ts";
@@ -16,7 +17,6 @@ import { mainText } from "../foundation/texts/index.ts";
 import { runFirstStartupQualityBenchmark } from "../quality/quality-startup-benchmark.ts";
 import { safeGetAppVersion } from "../runtime/app-version.ts";
 import { getLanguage } from "../runtime/language.ts";
-import { systemProxyService } from "../runtime/placeholder-services.ts";
 import { sharedState } from "../runtime/state.ts";
 import { PAGE_ADDRESS, registerAppProtocol } from "../schemes/app-scheme.ts";
 import { registerExternalProtocolClient } from "../schemes/external-protocol-client.ts";
@@ -80,7 +80,13 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
   const settings = new AppSettingsStore(shell.locale || "en", shell.folders.userData);
   sharedState.settingsStore = settings;
   shell.dialogs.useLanguage(() => getLanguage(shell));
-  sharedState.proxyService = systemProxyService;
+  sharedState.proxyService = new ProxyService({
+    settingsStore: settings,
+    storageDir: shell.folders.userData,
+    networkProxy: shell.network.proxy,
+  });
+  await sharedState.proxyService.initialize();
+  stopIfShuttingDown();
 
   sharedState.calibrationStore = new CustomCalibrationStore(shell.folders.userData, shell.folders.home);
 

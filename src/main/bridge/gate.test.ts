@@ -4,7 +4,6 @@ import type { AppConfig, AppSettings, RequestChannel } from "../../shared/contra
 import { PREVIEW_PORT_REQUEST_CHANNEL } from "../../shared/contract/index.ts";
 import { CameraOperationSupersededError } from "../camera/camera-operation-error.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
-import { systemProxyService } from "../runtime/placeholder-services.ts";
 import { sharedState } from "../runtime/state.ts";
 import { type CloudGuest, cloudGuests } from "../web-view/guests.ts";
 import { registerIpcHandlers } from "./register.ts";
@@ -55,7 +54,7 @@ beforeEach(() => {
     },
     cameraService: { stopCamera, attachIpcPreviewPort },
     cloudService: {},
-    proxyService: systemProxyService,
+    proxyService: {},
     appConfig: { webApplicationURL: "https://app.orbelle.example/base?x=1" } as AppConfig,
   });
   cloudGuests.set(2, { send: () => {} } as unknown as CloudGuest);

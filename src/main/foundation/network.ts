@@ -1,13 +1,13 @@
-type Fetch = (input: string | URL, init?: RequestInit) => Promise<Response>;
+import type { FetchOptions, Network } from "@vistrel/shell";
 
-let shellNetwork: { fetch: Fetch } | undefined;
+let client: Pick<Network, "fetch"> | undefined;
 
-/** From now on requests take the desktop shell's way out, which is where a proxy of the user belongs. */
-export function fetchThrough(network: { fetch: Fetch }): void {
-  shellNetwork = network;
+/** Routes all later requests through the shell's HTTP client, which follows the proxy settings. */
+export function fetchThrough(network: Pick<Network, "fetch">): void {
+  client = network;
 }
 
-/** The one way in which the main process makes its own HTTP requests. */
-export function networkFetch(input: string | URL, init?: RequestInit): Promise<Response> {
-  return shellNetwork ? shellNetwork.fetch(String(input), init) : fetch(input, init);
+/** The HTTP client for all requests of the main process. */
+export function networkFetch(url: string | URL, options?: FetchOptions): Promise<Response> {
+  return client ? client.fetch(String(url), options) : fetch(url, options);
 }

@@ -8,9 +8,9 @@ import type {
 import type { CustomCalibrationStore } from "../calibration/custom-calibration-store.ts";
 import type { CameraService } from "../camera-service.ts";
 import type { OrbelleCloudService } from "../cloud/cloud-service.ts";
+import type { ProxyService } from "../cloud/proxy-service.ts";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import type { LocalStackManager } from "../local-stack/local-stack-manager.ts";
-import type { ProxyService } from "./placeholder-services.ts";
 
 export interface SharedState {
   mainWindow: ShellWindow | null;

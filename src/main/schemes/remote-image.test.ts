@@ -1,16 +1,10 @@
-import { once } from "node:events";
-import * as http from "node:http";
-import * as https from "node:https";
-import type { AddressInfo } from "node:net";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { ShellProxy } from "../../../packages/shell/src/proxy/proxy.ts";
+import { fetchThrough } from "../foundation/network.ts";
 import { resolveAvatarProxyResponse, resolveImageProxyResponse } from "./remote-image.ts";
 
 const lookup = vi.hoisted(() => vi.fn());
 vi.mock("node:dns/promises", () => ({ lookup }));
-vi.mock("node:https", async (original) => {
-  const { request } = await original<typeof https>();
-  return { request: vi.fn(request) };
-});
 afterEach(() => vi.clearAllMocks());
 
 const options = { headers: {}, signal: new AbortController().signal };
@@ -67,28 +61,18 @@ test.each([
   );
 });
 
-test.each([
-  [200, "png"],
-  [404, "Avatar fetch failed: 404"],
-  [999, "status"],
-])("a server that answers %i gets no further than %j", async (status, outcome) => {
-  const server = http.createServer((_request, response) => {
-    response.writeHead(status, { "content-type": "image/png" }).end("png");
-  });
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  const { port } = server.address() as AddressInfo;
-  vi.mocked(https.request).mockImplementationOnce((_url, _options, answered) =>
-    http.request({ port }, answered),
+test("a name that turns private after the first check is not connected to", async () => {
+  lookup.mockResolvedValueOnce([{ address: "8.8.8.8", family: 4 }]);
+  lookup.mockResolvedValueOnce([{ address: "127.0.0.1", family: 4 }]);
+  const proxy = new ShellProxy();
+  await proxy.start();
+  onTestFinished(() => proxy.stop());
+  proxy.configure({ mode: "direct" });
+  fetchThrough(proxy);
+  await expect(resolveAvatarProxyResponse("https://avatar.example/", options)).rejects.toThrow(
+    "Blocked private avatar host",
   );
-  try {
-    const found = await resolveAvatarProxyResponse("https://8.8.8.8/", options).then(
-      ({ body }) => String(body),
-      (error: Error) => error.message,
-    );
-    expect(found).toContain(outcome);
-  } finally {
-    server.close();
-  }
+  expect(lookup).toHaveBeenCalledTimes(2);
 });
 
 test("an image that never ends is dropped at the limit", async () => {

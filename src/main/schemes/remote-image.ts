@@ -1,8 +1,7 @@
+import type { LookupAddress } from "node:dns";
 import { lookup } from "node:dns/promises";
-import type { IncomingMessage } from "node:http";
-import { request } from "node:https";
 import { isIP, type LookupFunction } from "node:net";
-import { Readable } from "node:stream";
+import { networkFetch } from "../foundation/network.ts";
 import { isPrivateOrLocalIpAddress } from "./public-address.ts";
 
 export interface RemoteImage {
@@ -103,29 +102,25 @@ function assertPublicAvatarTarget(hostname: string): void {
   if (isIP(host) && isPrivateOrLocalIpAddress(host)) throw new Error("Blocked private avatar host");
 }
 
-/** Connects to the same IP addresses that were checked, which prevents DNS rebinding. */
+function assertPublicAddresses(addresses: LookupAddress[]): void {
+  if (addresses.some(({ address }) => isPrivateOrLocalIpAddress(address))) {
+    throw new Error("Blocked private avatar host");
+  }
+}
+
+/** A direct connection uses the same IP addresses that were checked, which prevents DNS rebinding. */
 const lookupPublic: LookupFunction = (hostname, options, callback) => {
   lookup(hostname, { all: true })
     .then((addresses) => {
-      if (!addresses.length || addresses.some(({ address }) => isPrivateOrLocalIpAddress(address))) {
-        throw new Error("Blocked private avatar host");
-      }
+      assertPublicAddresses(addresses);
       if (options.all) callback(null, addresses);
       else callback(null, addresses[0]!.address, addresses[0]!.family);
     })
     .catch((error: NodeJS.ErrnoException) => callback(error, []));
 };
 
-async function getFromPublicHost(url: URL, { headers, signal }: FetchOptions): Promise<Response> {
-  const message = await new Promise<IncomingMessage>((resolve, reject) => {
-    request(url, { headers, signal, lookup: lookupPublic, agent: false }, resolve).on("error", reject).end();
-  });
-  const { statusCode: status = 0 } = message;
-  // The body of a redirect or error is never read, and some status codes must not have one.
-  if (status !== 200) message.destroy();
-  const body = status === 200 ? (Readable.toWeb(message) as ReadableStream<Uint8Array>) : null;
-  const fields = Object.entries(message.headersDistinct).flatMap(([name, values]) =>
-    (values ?? []).map((value): [string, string] => [name, value]),
-  );
-  return new Response(body, { status, headers: fields });
+async function getFromPublicHost(url: URL, options: FetchOptions): Promise<Response> {
+  // A proxy resolves the name itself, so check it beforehand. Behind a proxy, public names often do not resolve here.
+  assertPublicAddresses(await lookup(url.hostname, { all: true }).catch(() => []));
+  return networkFetch(url, { ...options, redirect: "manual", lookup: lookupPublic });
 }

@@ -762,6 +762,8 @@ export const I18N_DE: TextTable = {
   settingSectorC: "Sektor C anzeigen",
   settingSectorD: "Sektor D anzeigen",
   settingsSaveFailedTitle: "Einstellungen konnten nicht gespeichert werden",
+  settingsOnlyProxySavedMessage:
+    "Die Proxy-Einstellungen wurden übernommen, Ihre übrigen Einstellungen wurden jedoch nicht geändert. Prüfen Sie, ob der Datenordner des Programms beschreibbar ist, und versuchen Sie es erneut.",
   settingsSaveFailedMessage:
     "Ihre Einstellungen wurden nicht geändert. Prüfen Sie, ob der Datenordner des Programms beschreibbar ist, und versuchen Sie es erneut.",
   settingBestMomentCapture: "Beim Auslösen das beste Bild auswählen",

@@ -731,6 +731,8 @@ export const I18N_EN = {
   settingSectorC: "Show C sector",
   settingSectorD: "Show D sector",
   settingsSaveFailedTitle: "Settings Could Not Be Saved",
+  settingsOnlyProxySavedMessage:
+    "The proxy settings were applied, but your other settings were not changed. Check that the application data folder is writable and try again.",
   settingsSaveFailedMessage:
     "Your settings were not changed. Check that the application data folder is writable and try again.",
   settingBestMomentCapture: "Choose the best frame around the capture trigger",

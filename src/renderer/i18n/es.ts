@@ -752,6 +752,8 @@ export const I18N_ES: TextTable = {
   settingSectorC: "Mostrar sector C",
   settingSectorD: "Mostrar sector D",
   settingsSaveFailedTitle: "No se pudo guardar la configuración",
+  settingsOnlyProxySavedMessage:
+    "Se aplicó la configuración del proxy, pero el resto de su configuración no ha cambiado. Compruebe que se puede escribir en la carpeta de datos de la aplicación y vuelva a intentarlo.",
   settingsSaveFailedMessage:
     "Su configuración no ha cambiado. Compruebe que se puede escribir en la carpeta de datos de la aplicación y vuelva a intentarlo.",
   settingBestMomentCapture: "Elegir la mejor imagen del momento del disparo",

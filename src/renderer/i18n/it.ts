@@ -763,6 +763,8 @@ export const I18N_IT: TextTable = {
   settingSectorC: "Mostra settore C",
   settingSectorD: "Mostra settore D",
   settingsSaveFailedTitle: "Impossibile salvare le impostazioni",
+  settingsOnlyProxySavedMessage:
+    "Le impostazioni del proxy sono state applicate, ma le altre impostazioni non sono state modificate. Controllare che la cartella dei dati dell'applicazione sia scrivibile e riprovare.",
   settingsSaveFailedMessage:
     "Le impostazioni non sono state modificate. Controllare che la cartella dei dati dell'applicazione sia scrivibile e riprovare.",
   settingBestMomentCapture: "Scegli l'immagine migliore attorno allo scatto",

@@ -735,6 +735,8 @@ export const I18N_SK: TextTable = {
   settingSectorC: "Zobraziť sektor C",
   settingSectorD: "Zobraziť sektor D",
   settingsSaveFailedTitle: "Nastavenia sa nepodarilo uložiť",
+  settingsOnlyProxySavedMessage:
+    "Nastavenia proxy boli použité, ale ostatné nastavenia sa nezmenili. Skontrolujte, či sa dá zapisovať do priečinka s údajmi programu, a skúste to znova.",
   settingsSaveFailedMessage:
     "Vaše nastavenia sa nezmenili. Skontrolujte, či sa dá zapisovať do priečinka s údajmi programu, a skúste to znova.",
   settingBestMomentCapture: "Pri snímaní vybrať najlepší záber",

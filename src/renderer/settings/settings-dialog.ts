@@ -212,7 +212,7 @@ export async function saveSettingsFromUi() {
     title: translate("settingsSaveFailedTitle"),
     // The proxy goes first: when it is saved, "nothing was changed" would be untrue.
     get message() {
-      return translate(proxyChangeSaved ? "proxySettingsApplied" : "settingsSaveFailedMessage");
+      return translate(proxyChangeSaved ? "settingsOnlyProxySavedMessage" : "settingsSaveFailedMessage");
     },
   });
   if (result.ok && result.value) dom.settingsDialog.close();

@@ -13,6 +13,7 @@ export const BRIDGE_MEMBERS = {
   getProxySettings: ask("proxy:get"),
   saveProxySettings: ask("proxy:save"),
   getProxyDiagnostics: ask("proxy:diagnostics"),
+  retryProxyAuthentication: ask("proxy:retry-authentication"),
   getAuthSession: ask("auth:get-session"),
   login: ask("auth:login"),
   getLocalSetupStatus: ask("auth:local-setup-status"),

@@ -19,6 +19,7 @@ export interface Requests {
   "proxy:get": [undefined, settings.PublicProxySettings];
   "proxy:save": [settings.ProxySaveRequest, settings.ProxySaveResult];
   "proxy:diagnostics": [{ url: string }, settings.ProxyDiagnostics];
+  "proxy:retry-authentication": [undefined, undefined];
   "auth:get-session": [undefined, cloud.AuthSession];
   "auth:login": [{ email?: string; password?: string }, cloud.LoginResult];
   "auth:local-setup-status": [undefined, cloud.LocalSetupStatus];

@@ -17,6 +17,8 @@ export interface BrowserOptions {
   isolated: string[];
   /** The window class (WM_CLASS), by which the task bar groups windows. */
   windowClass: string;
+  /** URL of the proxy for everything but loopback. */
+  proxyServer: string;
 }
 
 const STOP_PATIENCE_MS = 3000;
@@ -90,6 +92,7 @@ export class BrowserProcess {
       ...SWITCHES,
       `--user-data-dir=${options.profile}`,
       `--isolate-origins=${options.isolated.join()}`,
+      `--proxy-server=${options.proxyServer}`,
       `--class=${options.windowClass}`,
     ];
     // The default headless screen is 800x600, too small for most windows.

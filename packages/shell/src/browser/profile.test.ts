@@ -65,7 +65,7 @@ test("a browser that cannot start says why, and is not tried for ever", async ()
   const script = `#!/bin/sh\necho start >> ${root}/starts\necho "${complaints.join("\n")}" >&2\nexit 1\n`;
   writeFileSync(executable, script, { mode: 0o755 });
   const host = new BrowserHost(
-    { executable, profile, headless: true, isolated: [], windowClass: "Test" },
+    { executable, profile, headless: true, isolated: [], proxyServer: "direct://", windowClass: "Test" },
     { started() {}, ended() {}, gpuGone() {}, pageCrashed() {} },
   );
   const opened = host.openPage({ width: 1, height: 1, ground: "data:,", hidden: false });

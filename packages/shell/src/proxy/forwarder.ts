@@ -1,0 +1,106 @@
+// The browser's proxy is fixed at launch. So it always uses this local proxy, which follows the current settings.
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { type Duplex, pipeline } from "node:stream";
+import type { ProxyCredentials } from "../api.ts";
+import { authorization, type Upstream } from "./upstream.ts";
+
+const CHALLENGE = 'Basic realm="shell"';
+const HOP_BY_HOP = /^(connection|keep-alive|proxy-.*|te|upgrade)$/;
+const MAX_FAILURES = 100;
+
+export class Forwarder {
+  /** Other local users can reach the port, and must not get to use this user's proxy password. */
+  readonly credentials: ProxyCredentials = { username: "shell", password: randomBytes(24).toString("hex") };
+  readonly #upstream: () => Upstream;
+  readonly #server = createServer({ requestTimeout: 0 });
+  /** By host, as in `URL.host`. */
+  readonly #failures = new Map<string, Error>();
+
+  constructor(upstream: () => Upstream) {
+    this.#upstream = upstream;
+    this.#server.on("connect", (request, client, head) => void this.#tunnel(request, client, head));
+    this.#server.on("request", (request, response) => void this.#forward(request, response));
+  }
+
+  get url(): URL {
+    return new URL(`http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`);
+  }
+
+  async start(): Promise<void> {
+    await once(this.#server.listen(0, "127.0.0.1").unref(), "listening");
+  }
+
+  stop(): void {
+    this.#server.close().closeAllConnections();
+  }
+
+  /** Why the latest connection to this URL's host failed. A client only sees that the forwarder gave up. */
+  lastFailure(target: URL): Error | undefined {
+    return this.#failures.get(target.host);
+  }
+
+  async #tunnel(request: IncomingMessage, client: Duplex, head: Buffer): Promise<void> {
+    const refuse = (status: string) => client.resume().end(`HTTP/1.1 ${status}\r\nContent-Length: 0\r\n\r\n`);
+    client.on("error", () => {});
+    if (!this.#isAuthorized(request)) {
+      refuse(`407 Proxy Authentication Required\r\nProxy-Authenticate: ${CHALLENGE}\r\nConnection: close`);
+      return;
+    }
+    try {
+      const target = new URL(`https://${request.url}`);
+      const server = await this.#recordFailure(target, this.#upstream().tunnel(target));
+      client.write("HTTP/1.1 200 Connection Established\r\n\r\n");
+      server.write(head);
+      pipeline(client, server, client, () => {});
+    } catch {
+      refuse("502 Bad Gateway");
+    }
+  }
+
+  async #forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (!this.#isAuthorized(request)) {
+      response.writeHead(407, { "Proxy-Authenticate": CHALLENGE }).end();
+      return;
+    }
+    const gone = new AbortController();
+    response.once("close", () => gone.abort());
+    try {
+      const target = new URL(request.url ?? "");
+      const sent = this.#upstream().send(target, {
+        method: request.method,
+        headers: endToEnd(request.headers),
+        body: request,
+        signal: gone.signal,
+      });
+      const answer = await this.#recordFailure(target, sent);
+      response.writeHead(answer.statusCode ?? 502, answer.statusMessage, endToEnd(answer.headers));
+      pipeline(answer, response, () => {});
+    } catch {
+      // An error status would pass for the server's own response.
+      response.destroy();
+    }
+  }
+
+  async #recordFailure<T>({ host }: URL, attempt: Promise<T>): Promise<T> {
+    try {
+      const result = await attempt;
+      this.#failures.delete(host);
+      return result;
+    } catch (error) {
+      if (this.#failures.size >= MAX_FAILURES) this.#failures.clear();
+      this.#failures.set(host, error as Error);
+      throw error;
+    }
+  }
+
+  #isAuthorized({ headers }: IncomingMessage): boolean {
+    return headers["proxy-authorization"] === authorization(this.credentials)["proxy-authorization"];
+  }
+}
+
+function endToEnd(headers: IncomingHttpHeaders): IncomingHttpHeaders {
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => !HOP_BY_HOP.test(name)));
+}

@@ -29,7 +29,15 @@ const program = [
   providing("v4l-utils", "v4l2-ctl"),
 ];
 const localMode = [...program, postgresql];
-const tests = [...localMode];
+const tests = [
+  ...localMode,
+  providing("dbus-daemon", "dbus-daemon"),
+  providing("gnome-keyring", "gnome-keyring-daemon"),
+  providing("libnss3-tools", "certutil"),
+  providing("microsocks", "microsocks"),
+  providing("openssl", "openssl"),
+  providing("tinyproxy-bin", "tinyproxy"),
+];
 
 /** The system packages that each way of running the project needs. */
 const SYSTEM_PACKAGES = { program, localMode, tests };

@@ -36,6 +36,8 @@ export interface ProgramOptions {
   config?: object;
   settings?: object;
   env?: NodeJS.ProcessEnv;
+  /** The home folder of an earlier run, or a prepared one. Keeps its settings, and is not removed by `stop`. */
+  home?: string;
   /** Runs in place of the built program. */
   entry?: string;
 }
@@ -59,7 +61,7 @@ export interface Program {
 }
 
 export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
-  const home = mkdtempSync(join(tmpdir(), "vistrel-home-"));
+  const home = options.home ?? mkdtempSync(join(tmpdir(), "vistrel-home-"));
   const userData = join(home, ".config/vistrel");
   const answers = join(home, "answers.jsonl");
   const answer = (dialog: DialogAnswer) => appendFileSync(answers, `${JSON.stringify(dialog)}\n`);
@@ -70,7 +72,8 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   writeFileSync(join(home, ".vistrel/config.json"), JSON.stringify(options.config ?? {}));
   // Otherwise the first-start benchmark would switch quality assessment on in the middle of a test.
   const settings = { qualityAssessmentBenchmarkVersion: 1, ...options.settings };
-  writeFileSync(join(userData, "settings.json"), JSON.stringify(settings));
+  const settingsFile = join(userData, "settings.json");
+  if (!existsSync(settingsFile)) writeFileSync(settingsFile, JSON.stringify(settings));
 
   const env = {
     PATH: process.env.PATH,
@@ -98,7 +101,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     await ended;
     clearTimeout(force);
     await browser?.close();
-    await rm(home, { recursive: true, force: true, maxRetries: 10 });
+    if (!options.home) await rm(home, { recursive: true, force: true, maxRetries: 10 });
   };
 
   const findPage = async () => {

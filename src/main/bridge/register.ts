@@ -10,7 +10,6 @@ import { cloudHandlers } from "./handlers/cloud.ts";
 import { dialogHandlers } from "./handlers/dialog.ts";
 import { localHandlers } from "./handlers/local.ts";
 import { microscopeHandlers } from "./handlers/microscope.ts";
-import { placeholderHandlers } from "./handlers/placeholders.ts";
 import { proxyHandlers } from "./handlers/proxy.ts";
 import { qualityHandlers } from "./handlers/quality.ts";
 import { sessionHandlers } from "./handlers/session.ts";
@@ -24,9 +23,6 @@ import { answerPreviewPortRequests } from "./preview-port.ts";
 export function registerIpcHandlers(shell: Shell): void {
   const language = getLanguage(shell);
   const handlers: Handlers = {
-    // First, so that a real handler overrides a placeholder.
-    ...placeholderHandlers(),
-
     ...appHandlers(shell),
     ...authHandlers(shell),
     ...calibrationHandlers(shell, language),

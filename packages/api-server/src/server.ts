@@ -14,6 +14,7 @@ import { downloadRoutes, imageRoutes } from "./routes/images.ts";
 import { localSignInRoutes } from "./routes/local-sign-in.ts";
 import { patientRoutes } from "./routes/patients.ts";
 import { projectRoutes } from "./routes/projects.ts";
+import { reportRoutes } from "./routes/report.ts";
 import { submissionRoutes } from "./routes/submissions.ts";
 
 /** How long running requests may take to finish when the server stops. */
@@ -79,6 +80,12 @@ export async function startServer(config: Config, migrationsFolder: string): Pro
     await signedIn.register(projectRoutes, { db });
     await signedIn.register(submissionRoutes, { db, images });
     await signedIn.register(imageRoutes, { db, images, links });
+    await signedIn.register(reportRoutes, {
+      db,
+      images,
+      links,
+      rendererUrl: config.docxTemplateRenderingServiceURI,
+    });
   };
   await app.register(signedInRoutes);
 

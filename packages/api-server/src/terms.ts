@@ -131,16 +131,24 @@ export function toLanguage(tag: string): Language {
 }
 
 export const FINGERS = ["L2", "L3", "L4", "L5", "R2", "R3", "R4", "R5"] as const;
-export const SECTORS = ["A", "B", "C", "D"] as const;
+const SECTORS = ["A", "B", "C", "D"] as const;
 
 type Position = Pick<SubmissionImage, "imageType" | "quadrant">;
 
-/** Sorts by finger, then sector; unknown ones come last. */
+/** As on the hands themselves, the sectors run D to A on the left and A to D on the right. */
+export const sectorsOf = (finger: string) => (finger.startsWith("L") ? SECTORS.toReversed() : SECTORS);
+
+/** Whether both the finger and one of the four sectors are known. */
+export const hasStandardPosition = ({ imageType, quadrant }: Position) =>
+  FINGERS.some((finger) => finger === imageType) && SECTORS.some((sector) => sector === quadrant);
+
+/** Sorts standard positions by finger and sector, followed by all others by finger. */
 export function comparePositions(a: Position, b: Position): number {
   const rank = (order: readonly string[], code: string) =>
     order.includes(code) ? order.indexOf(code) : order.length;
-  const sectors = [...SECTORS, "ABCD"];
+  const sectors = sectorsOf(a.imageType);
   return (
+    Number(hasStandardPosition(b)) - Number(hasStandardPosition(a)) ||
     rank(FINGERS, a.imageType) - rank(FINGERS, b.imageType) ||
     rank(sectors, a.quadrant) - rank(sectors, b.quadrant)
   );

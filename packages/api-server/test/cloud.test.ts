@@ -20,7 +20,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await api?.stop();
-  issuer?.stop();
+  await issuer?.stop();
 });
 
 const withToken = (token: string, organization?: string) =>

@@ -1,8 +1,7 @@
 // The built web application in Chromium, against a real API server, with a scripted desktop bridge.
-import { once } from "node:events";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { chromium } from "playwright-core";
+import { listen } from "../../../test/cloud/servers.ts";
 import { webAppHandler } from "../../../test/cloud/web-app.ts";
 import { findBrowser } from "../../shell/src/browser/find.ts";
 
@@ -21,9 +20,8 @@ const bridgeScript = (language: string) => `
   };`;
 
 export async function startWebApp(apiUrl: string) {
-  const server = createServer(webAppHandler(apiUrl));
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const server = await listen(createServer(webAppHandler(apiUrl)));
+  const url = `http://127.0.0.1:${server.port}/`;
   const browser = await chromium.launch({ executablePath: findBrowser("Vistrel"), args: ["--no-sandbox"] });
 
   /** `refuse` lists the bridge members that respond with a failure. */
@@ -50,7 +48,7 @@ export async function startWebApp(apiUrl: string) {
     open,
     async stop() {
       await browser.close();
-      server.close();
+      await server.stop();
     },
   };
 }

@@ -1,16 +1,12 @@
-import { describePosition, FINGERS, SECTORS } from "@vistrel/api-server/terms";
+import { describePosition, FINGERS, hasStandardPosition, sectorsOf } from "@vistrel/api-server/terms";
 import type { Photo } from "../api.ts";
 import { language, t } from "../language.ts";
 import { Icon } from "./common.tsx";
 
-/** As on the hands themselves, the sectors run D to A on the left and A to D on the right. */
 const HANDS = [
-  { name: "leftHand", fingers: FINGERS.slice(0, 4), sectors: SECTORS.toReversed() },
-  { name: "rightHand", fingers: FINGERS.slice(4), sectors: SECTORS },
+  { name: "leftHand", fingers: FINGERS.slice(0, 4), sectors: sectorsOf("L") },
+  { name: "rightHand", fingers: FINGERS.slice(4), sectors: sectorsOf("R") },
 ] as const;
-
-const isInGrid = ({ imageType, quadrant }: Photo) =>
-  FINGERS.some((finger) => finger === imageType) && SECTORS.some((sector) => sector === quadrant);
 
 interface Props {
   photos: Photo[];
@@ -46,7 +42,7 @@ export function PhotoGrid({ photos, onOpen, onAdd, onError }: Props) {
     );
   }
 
-  const others = photos.filter((photo) => !isInGrid(photo));
+  const others = photos.filter((photo) => !hasStandardPosition(photo));
   return (
     <>
       <div class="hands">

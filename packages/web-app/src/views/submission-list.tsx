@@ -89,7 +89,8 @@ function Workspace({ id, organizations }: { id: string; organizations: Organizat
             }}
           />
         )}
-        <ProjectChoice workspaceId={id} filter={filter} change={change} />
+        {/* Mounted anew after a failure, so that Retry also loads the projects again. */}
+        {!page.error && <ProjectChoice workspaceId={id} filter={filter} change={change} />}
       </search>
       {page.data ? <Results workspaceId={id} page={page.data} change={change} /> : <Pending {...page} />}
     </div>

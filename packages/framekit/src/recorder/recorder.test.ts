@@ -89,11 +89,11 @@ function topLevelBoxes(): string[] {
 /** The process that writes the take; 0 when it has ended. */
 const encoder = () => Number(spawnSync("pgrep", ["-f", `file:${path}$`], { encoding: "utf8" }).stdout);
 
-function killEncoder() {
+function killEncoder(signal = "SIGKILL") {
   const pid = encoder();
   // Signals to process 0 reach every process of the test run.
   if (pid === 0) throw new Error("The encoder has ended already");
-  process.kill(pid, "SIGKILL");
+  process.kill(pid, signal);
 }
 
 /** Each is a second that plays without the ones after it. */
@@ -201,6 +201,19 @@ test("a take whose encoder is killed ends by itself, and what was recorded so fa
   expect(framesWritten).toBeGreaterThanOrEqual(60);
   expect(recorder.cameraRecordingStop!()).toBe(0);
   expect(topLevelBoxes()).toEqual(["ftyp", "mdat", "moov"]);
+  expect(decodedFrames()).toBe(framesWritten);
+});
+
+test("a stuck encoder is killed at the stop, and what it had written plays", async () => {
+  const { recorder, send } = testCamera("yuy2");
+  recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000);
+  for (let i = 0; i < 60; i++) send([i, 128, i, 128], 1000 + i * 100);
+  await expect.poll(fragments).toBeGreaterThanOrEqual(2);
+  killEncoder("SIGSTOP");
+  expect(recorder.cameraRecordingStop!()).toBe(0);
+  const { error, framesWritten } = recorder.cameraRecordingStatus!();
+  expect(error).toBe("The video encoder stopped responding");
+  expect(encoder()).toBe(0);
   expect(decodedFrames()).toBe(framesWritten);
 });
 

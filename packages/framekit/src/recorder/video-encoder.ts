@@ -1,9 +1,13 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { statSync } from "node:fs";
 import { constants, setPriority } from "node:os";
 import type { PixelFormat } from "../api.ts";
 import { frameHead, streamHead, TICKS_PER_SECOND } from "./matroska.ts";
 
 export const ENCODER_NAME = "libx264";
+
+/** How long a finishing encoder may make no progress. Quitting waits for it, and has ten seconds in all. */
+const STUCK_SECONDS = 5;
 
 export interface VideoSettings {
   /** The file, which exists. */
@@ -56,6 +60,7 @@ export class VideoEncoder {
     this.#process.once("error", (error) => ended(`The video encoder could not be started: ${error.message}`));
     this.#process.once("close", (code, signal) => {
       if (code === 0) return ended("");
+      if (this.#process.killed) return ended("The video encoder stopped responding");
       // The system's own words, such as "No space left on device", end the last line that gives a reason.
       const lines = this.#log.trim().split("\n");
       const words =
@@ -82,9 +87,20 @@ export class VideoEncoder {
     input.uncork();
   }
 
-  /** No more frames: the encoder finishes the file. */
+  /** No more frames: the encoder finishes the file. One that is stuck is killed; its fragments so far still play. */
   end(): void {
-    this.#process.stdin!.end();
+    const input = this.#process.stdin!;
+    if (input.writableEnded) return;
+    input.end();
+    let lastProgress = "";
+    let idleSeconds = 0;
+    const watchdog = setInterval(() => {
+      const progress = `${input.writableLength} ${statSync(this.#settings.path, { throwIfNoEntry: false })?.size}`;
+      idleSeconds = progress === lastProgress ? idleSeconds + 1 : 0;
+      lastProgress = progress;
+      if (idleSeconds === STUCK_SECONDS) this.#process.kill("SIGKILL");
+    }, 1000).unref();
+    this.#process.once("close", () => clearInterval(watchdog));
   }
 }
 

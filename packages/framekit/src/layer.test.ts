@@ -157,3 +157,15 @@ test("the preview can be smaller and slower than the camera; a full frame is pac
     layer.RESULT_NO,
   );
 });
+
+test("a scan that fails does not fail the start, and its reason reaches whoever counts the devices", () => {
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  vi.stubEnv("PATH", "");
+  onTestFinished(() => {
+    platform.mockRestore();
+    vi.unstubAllEnvs();
+  });
+  const layer = openCaptureLayer({ simulation: "off" });
+  expect(layer.cameraInitialize()).toBe(0);
+  expect(layer.cameraDevicesCount).toThrow(/ffmpeg.*ENOENT/);
+});

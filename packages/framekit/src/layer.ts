@@ -22,6 +22,7 @@ const NO_CONTROL = { result: api.RESULT_NOT_SUPPORTED };
 export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.CaptureLayer {
   const backend = chooseBackend(options.simulation);
   let devices: CameraDevice[] = [];
+  let scanFailure: unknown;
   let lastError = "";
   /** By position in the list. */
   const open = new Map<number, OpenDevice>();
@@ -108,11 +109,13 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraInitialize() {
       // Positions may change, so nothing that is open may go on under an old one.
       stopAll();
+      scanFailure = undefined;
       try {
         devices = backend.scan();
       } catch (error) {
-        // A computer on which cameras cannot be listed has none; the program still opens its photos.
+        // Reported by `cameraDevicesCount`: a failure here would keep the program from starting.
         devices = [];
+        scanFailure = error;
         fail(api.RESULT_IO, String(error));
       }
       return api.RESULT_OK;
@@ -123,7 +126,10 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     // JPEG pictures are decoded inside the layer, whatever libraries the computer has.
     loadTurboJpeg: () => backend.decodesJpeg,
 
-    cameraDevicesCount: () => devices.length,
+    cameraDevicesCount() {
+      if (scanFailure) throw scanFailure;
+      return devices.length;
+    },
     cameraDeviceUniqueId: (i) => deviceAt(i).uniqueId,
     cameraDeviceModelId: (i) => deviceAt(i).modelId,
     cameraDeviceName: (i) => deviceAt(i).name,

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { MICROSCOPE, Microscope, MODES, openCameraService } from "../../../../test/microscope.ts";
-import { emptyCameraListHint, probeLinuxVideoDevices } from "./linux-video-probe.ts";
+import { emptyCameraListHint, FORMAT_PROBE_FAILED, probeLinuxVideoDevices } from "./linux-video-probe.ts";
 
 test("unsafe modes go and leave their places empty; a device that cannot be read costs only itself", async () => {
   const huge = { ...MODES.small, width: 10_000 };
@@ -31,6 +31,17 @@ test("unsafe modes go and leave their places empty; a device that cannot be read
     skippedDevices: [{ index: 1, message: "no answer" }],
     hint: "",
   });
+});
+
+test("a camera whose modes cannot be read counts as a format probe error", async () => {
+  const microscope = new Microscope();
+  microscope.cameraDeviceFormats = () => {
+    throw new Error("EIO");
+  };
+  const { service } = openCameraService(microscope);
+  await service.listCameras();
+  const messages = service.diagnostics().cameraScan.skippedDevices.map(({ message }) => message);
+  expect(emptyCameraListHint(NONE, messages)).toContain("(1 format probe error)");
 });
 
 test("a backend that cannot scan gives an empty list with its reason, never an error", async () => {
@@ -80,8 +91,7 @@ test.each([
     "is denied for: /dev/video0. Add",
   ],
   [{ ...NONE, busyPaths: ["/dev/video0", "/dev/video1"] }, [], "are busy: /dev/video0, /dev/video1. Close"],
-  [NONE, ["Failed to Fufill request", "other"], "(1 format probe error)"],
-  [NONE, ["getpropertyerror", "CameraFormat"], "(2 format probe errors)"],
+  [NONE, [FORMAT_PROBE_FAILED, FORMAT_PROBE_FAILED, "other"], "(2 format probe errors)"],
   [NONE, ["other"], "No /dev/video* devices detected on Linux."],
 ])("an empty list explains itself: %j", (probe, messages, hint) => {
   expect(emptyCameraListHint(probe, messages)).toContain(hint);

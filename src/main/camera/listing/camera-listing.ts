@@ -18,7 +18,7 @@ import type { CameraBackend } from "../native/camera-backend.ts";
 import type { OpenCamera } from "../open-camera.ts";
 import { shouldHideCameraFromApp } from "./camera-device-alias.ts";
 import { sortCameras } from "./camera-ranking.ts";
-import { emptyCameraListHint, probeLinuxVideoDevices } from "./linux-video-probe.ts";
+import { emptyCameraListHint, FORMAT_PROBE_FAILED, probeLinuxVideoDevices } from "./linux-video-probe.ts";
 
 /** Calibration profiles of these units exist at 4:3 only: in another shape a picture would have no scale. */
 const CAPILLAROSCOPE_PREFERRED_RESOLUTIONS = [
@@ -190,12 +190,10 @@ export class CameraListing {
 
   /** The backend opens a mode by its place in its own list, so the places keep their gaps. */
   #safeFormats(deviceIndex: number, deviceName: string): CameraFormat[] {
-    const offered = (this.#needs.native.cameraDeviceFormats(deviceIndex) ?? []).map(
-      (format, formatIndex) => ({
-        ...format,
-        formatIndex,
-      }),
-    );
+    const offered = this.#readFormats(deviceIndex).map((format, formatIndex) => ({
+      ...format,
+      formatIndex,
+    }));
     const rejected = offered.filter((format) => !safeCameraFormat(format));
     if (rejected.length > 0) {
       log.warn("Camera backend advertised unsafe or malformed formats; ignoring them", {
@@ -208,6 +206,14 @@ export class CameraListing {
       });
     }
     return offered.filter((format) => !rejected.includes(format));
+  }
+
+  #readFormats(deviceIndex: number) {
+    try {
+      return this.#needs.native.cameraDeviceFormats(deviceIndex) ?? [];
+    } catch (cause) {
+      throw new Error(`${FORMAT_PROBE_FAILED}: ${describeError(cause).message}`, { cause });
+    }
   }
 
   #recordScan(scan: Partial<CameraScanDiagnostics>): void {

@@ -1,6 +1,9 @@
 import { closeSync, openSync, readdirSync, statSync } from "node:fs";
 import type { LinuxVideoProbe } from "../../../shared/contract/camera.ts";
 
+/** Begins the message of a device that was skipped because its modes could not be read. */
+export const FORMAT_PROBE_FAILED = "Could not read the camera formats";
+
 interface OpenResult {
   ok: boolean;
   errorCode: string;
@@ -73,9 +76,7 @@ export function emptyCameraListHint(probe: LinuxVideoProbe, skippedMessages: rea
   if (probe.busyPaths.length > 0) {
     return `No cameras available because these V4L2 devices are busy: ${probe.busyPaths.join(", ")}. Close other camera apps using them.`;
   }
-  const formatErrors = skippedMessages.filter((message) =>
-    /GetPropertyError|CameraFormat|Failed to Ful?fill/i.test(message),
-  ).length;
+  const formatErrors = skippedMessages.filter((message) => message.startsWith(FORMAT_PROBE_FAILED)).length;
   if (formatErrors > 0) {
     return `The native camera backend found V4L2 devices but failed reading camera formats on this host (${formatErrors} format probe ${formatErrors === 1 ? "error" : "errors"}). This is a backend/device compatibility issue, not UI code.`;
   }

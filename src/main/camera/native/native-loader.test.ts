@@ -51,6 +51,11 @@ test("only real files inside the installation count, and an earlier folder outra
   expect(resolveLibraryPath(["..odd.dll"], [resources], resources)).toBe(odd);
 });
 
+test("a file in place of a candidate folder is skipped", () => {
+  const library = file("later/a.dll");
+  expect(resolveLibraryPath(["a.dll"], [file("natives"), dirname(library)])).toBe(library);
+});
+
 function layer(parts: Partial<CaptureLayer> = {}) {
   return { loadCameraBackend: vi.fn(() => true), cameraInitialize: () => 0, ...parts } as CaptureLayer;
 }

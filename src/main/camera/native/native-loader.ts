@@ -88,8 +88,12 @@ export function resolveLibraryPath(
 }
 
 function fileExists(path: string, allowedRoot: string): boolean {
-  const isFile = statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
-  return isFile && (allowedRoot === "" || isPathWithinRoot(path, allowedRoot));
+  try {
+    return statSync(path).isFile() && (allowedRoot === "" || isPathWithinRoot(path, allowedRoot));
+  } catch {
+    // The candidate folder may be missing, unreadable or a file.
+    return false;
+  }
 }
 
 export function buildPackagedNativeDirCandidates(

@@ -2,6 +2,8 @@ import type { FrameRead } from "@quillon/framekit";
 import { nowMillis } from "../../foundation/utils.ts";
 
 const PREVIEW_PRODUCER_STALL_TIMEOUT_MS = 3000;
+/** A longer gap between two reads means that the process was suspended or blocked, and the producer with it. */
+const SUSPENDED_MS = 1000;
 
 function counter(value: number | undefined): number | null {
   return Number.isFinite(value) ? Math.max(0, Math.trunc(value!)) : null;
@@ -12,12 +14,14 @@ export class ProducerProgress {
   lastPreviewProducerFrameCount = 0;
   /** When the frame count last rose; 0 when no producer runs. */
   #lastPreviewProducerProgressAt = 0;
+  #lastReadAt = 0;
   /** Drops up to this count have already been reported. */
   #lastPreviewProducerDroppedFrames = 0;
 
   resetPreviewProducerProgress(now = nowMillis()): void {
     this.lastPreviewProducerFrameCount = 0;
     this.#lastPreviewProducerProgressAt = now;
+    this.#lastReadAt = now;
     this.#lastPreviewProducerDroppedFrames = 0;
   }
 
@@ -32,7 +36,11 @@ export class ProducerProgress {
       this.lastPreviewProducerFrameCount = produced;
       this.#lastPreviewProducerProgressAt = now;
     }
+    const gap = now - this.#lastReadAt;
+    this.#lastReadAt = now;
     if (!hasDelivered || this.#lastPreviewProducerProgressAt === 0) return false;
+    if (gap > SUSPENDED_MS)
+      this.#lastPreviewProducerProgressAt = Math.min(now, this.#lastPreviewProducerProgressAt + gap);
     return now - this.#lastPreviewProducerProgressAt >= PREVIEW_PRODUCER_STALL_TIMEOUT_MS;
   }
 

@@ -26,7 +26,6 @@ const postgresql = {
 const program = [
   providing("chromium", "chromium", "google-chrome", "google-chrome-stable", "microsoft-edge"),
   providing("ffmpeg", "ffmpeg"),
-  providing("v4l-utils", "v4l2-ctl"),
 ];
 const localMode = [...program, postgresql];
 const tests = [

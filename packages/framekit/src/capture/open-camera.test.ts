@@ -5,6 +5,8 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { ffmpegOutput } from "../engine/ffmpeg.ts";
+import { frameLayout } from "../frames/layout.ts";
+import { rawFrameToRgba } from "../pixels/raw-frame.ts";
 import { OpenCamera } from "./open-camera.ts";
 
 const cameras: OpenCamera[] = [];
@@ -31,6 +33,25 @@ async function frame(camera: OpenCamera, count: number) {
   await expect.poll(() => camera.frames.newest).toBeGreaterThanOrEqual(count);
   return camera.frames.read(camera.frames.newest);
 }
+
+test.each([
+  ["yuy2", 1280, "smpte170m", false],
+  ["nv12", 1280, "smpte170m", true],
+  ["uyvy", 320, "bt709", false],
+  ["bgra", 1280, "smpte170m", false],
+] as const)(
+  "%s frames %i wide in %s (full range: %s) keep their colours",
+  async (stream, width, matrix, fullRange) => {
+    const encode = `scale=out_color_matrix=${matrix}:out_range=${fullRange ? "pc" : "tv"},format=yuyv422`;
+    const input = ["-re", "-f", "lavfi", "-i", `color=0x00bf00:size=${width}x16,format=rgb24,${encode}`];
+    const mode = { width, height: 16, frameRate: 25, type: "YUY2" };
+    const camera = OpenCamera.start(ffmpegOutput({ input, encoding: { matrix, fullRange } }, mode, stream));
+    cameras.push(camera);
+    const { data } = (await frame(camera, 1))!;
+    const rgba = rawFrameToRgba(data, width, 16, frameLayout(stream, width, 16).bytesPerRow, stream);
+    for (const [i, value] of [0, 191, 0].entries()) expect(Math.abs(rgba[i]! - value)).toBeLessThanOrEqual(4);
+  },
+);
 
 test("a process delivers whole frames, and no process is left when the stop returns", async () => {
   const camera = openTestSource("color=red:size=320x240:rate=30");

@@ -28,6 +28,31 @@ export function streamOf(type: string): StreamFormat {
   return STREAMS[type] ?? "bgra";
 }
 
+/** How a camera encodes colours as YUV. The matrices have ffmpeg's names; "smpte170m" is BT.601. */
+export interface YuvEncoding {
+  matrix: "smpte170m" | "bt709" | "smpte240m";
+  fullRange: boolean;
+}
+
+/** The filter that converts the camera's colours to what the readers of the stream assume, if one is needed. */
+function colourFilter(
+  { width, height, type }: DeviceFormat,
+  stream: StreamFormat,
+  camera?: YuvEncoding,
+): string[] {
+  const assumed = usesBt709(width, height) ? "bt709" : "smpte170m";
+  const range = camera?.fullRange ? "pc" : "tv";
+  if (stream === "bgra") {
+    if (camera) return ["-vf", `scale=in_color_matrix=${camera.matrix}:in_range=${range}`];
+    return type !== "MJPG" && assumed === "bt709" ? ["-vf", "scale=in_color_matrix=bt709"] : [];
+  }
+  if (!camera || (camera.matrix === assumed && !camera.fullRange)) return [];
+  const planar = stream === "nv12" ? "yuv420p" : "yuv422p";
+  // Equal primaries and transfer functions on both sides: only the matrix and the range change.
+  const from = `iall=bt709:ispace=${camera.matrix}:irange=${range}`;
+  return ["-vf", `format=${planar},colorspace=${from}:all=bt709:space=${assumed}:range=tv:format=${planar}`];
+}
+
 const STRICT = "explode";
 
 /** The same arguments for a camera whose pictures all have a flaw: they are decoded as far as they go. */
@@ -38,13 +63,13 @@ export const lenientArgs = (args: string[]) => args.map((arg) => (arg === STRICT
  * the camera's own JPEG pictures come beside them, completed where cameras leave out what every decoder knows.
  */
 export function ffmpegOutput(
-  device: { input: string[]; launcher?: string[]; keepJpeg?: boolean },
-  { width, height, frameRate, type }: DeviceFormat,
+  device: { input: string[]; launcher?: string[]; keepJpeg?: boolean; encoding?: YuvEncoding },
+  format: DeviceFormat,
   wanted: StreamFormat,
 ): CameraOutput {
+  const { width, height, frameRate } = format;
   // YUV shares its colours between neighbours, which an odd side leaves without one.
   const stream = width % 2 || height % 2 ? "bgra" : wanted;
-  const converts = stream === "bgra" && type !== "MJPG" && usesBt709(width, height);
   const args = [
     // The level in front of each line tells the reason of a failure from all the rest.
     ...["-hide_banner", "-nostdin", "-nostats", "-loglevel", "level+info"],
@@ -56,7 +81,7 @@ export function ffmpegOutput(
     ...device.input,
     // Counted in frames, the times of two that come close together would be one, which ffmpeg takes for an error.
     ...["-map", "0:v:0", "-fps_mode", "passthrough", "-enc_time_base", "1:1000000"],
-    ...(converts ? ["-vf", "scale=in_color_matrix=bt709"] : []),
+    ...colourFilter(format, stream, device.encoding),
     // Each frame comes in its own size and says how long it is, so that one that doesn't fit spoils no other.
     ...["-noautoscale", "-pix_fmt", PIXEL_FORMATS[stream], "-c:v", "rawvideo", "-f", "mpjpeg", "pipe:1"],
   ];

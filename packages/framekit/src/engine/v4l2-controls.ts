@@ -1,107 +1,80 @@
 import { RESULT_IO, RESULT_NOT_SUPPORTED } from "../api.ts";
 import type { ImageControls } from "../backend.ts";
-import type { Ask } from "./programs.ts";
+import type { Driver } from "./v4l2-ioctl.ts";
 
-interface V4l2Control {
-  name: string;
-  min: number;
-  max: number;
-  step: number;
-  default: number;
-  value: number;
-}
+const USER_CONTROLS = 0x980900;
 
-/** By property number: the kernel's control, and the switches that hand it to the camera. */
-const PROPERTIES: readonly ({ name: string; automatic?: string[] } | undefined)[] = [
-  { name: "brightness" },
-  { name: "contrast" },
-  { name: "hue", automatic: ["hue_automatic", "hue_auto"] },
-  { name: "saturation" },
-  { name: "sharpness" },
-  { name: "gamma" },
-  undefined,
-  {
-    name: "white_balance_temperature",
-    automatic: ["white_balance_automatic", "white_balance_temperature_auto"],
-  },
-  { name: "backlight_compensation" },
-  { name: "gain", automatic: ["gain_automatic", "autogain"] },
+/** By property number: the kernel's control, and the switch that makes it automatic, counted from `USER_CONTROLS`. */
+const PROPERTIES: readonly ({ value: number; automatic?: number } | undefined)[] = [
+  { value: 0 }, // brightness
+  { value: 1 }, // contrast
+  { value: 3, automatic: 25 }, // hue
+  { value: 2 }, // saturation
+  { value: 27 }, // sharpness
+  { value: 16 }, // gamma
+  undefined, // colour enable
+  { value: 26, automatic: 12 }, // white balance temperature
+  { value: 28 }, // backlight compensation
+  { value: 19, automatic: 18 }, // gain
 ];
 
 const AUTOMATIC = 1;
 const MANUAL = 2;
-/** All controls come with one question, and their readers ask for one after the other. */
-const FRESH_MS = 250;
+const FLAG_DISABLED = 1;
+/** A request that fails after this long went unanswered. The driver waits five seconds, blocking the caller. */
+const UNANSWERED_MS = 1000;
+/** With this many unanswered controls, the camera as a whole is taken to hang. */
+const MAX_UNANSWERED = 2;
 
-export function v4l2Controls(path: string, run: Ask): ImageControls {
-  let known = new Map<string, V4l2Control>();
-  let readAt = Number.NEGATIVE_INFINITY;
-
-  const find = (property: number) => {
-    if (performance.now() - readAt > FRESH_MS) {
-      known.clear();
-      try {
-        known = parseV4l2Controls(run("v4l2-ctl", ["-d", path, "--list-ctrls"]));
-      } finally {
-        // A camera that hangs is not waited for once for every property.
-        readAt = performance.now();
-      }
+/** `unanswered` collects the controls that timed out, which are not requested again. */
+export function v4l2Controls(driver: Driver, unanswered: Set<number>): ImageControls {
+  const send = (name: "QUERYCTRL" | "G_CTRL" | "S_CTRL", control: number | undefined, value = 0) => {
+    if (control === undefined || unanswered.has(control) || unanswered.size >= MAX_UNANSWERED)
+      return undefined;
+    const start = performance.now();
+    try {
+      return driver(name, USER_CONTROLS + control, value);
+    } catch (error) {
+      if (performance.now() - start < UNANSWERED_MS) throw error;
+      unanswered.add(control);
+      return undefined;
     }
-    const wanted = PROPERTIES[property];
-    const control = wanted && known.get(wanted.name);
-    const automatic = wanted?.automatic?.map((name) => known.get(name)).find(Boolean);
-    return control && { control, automatic };
+  };
+  const describe = (control: number | undefined) => {
+    const description = send("QUERYCTRL", control);
+    if (!description || description[14]! & FLAG_DISABLED) return undefined;
+    const { 10: min = 0, 11: max = 0, 12: step = 0, 13: initial = 0 } = description;
+    return { min, max, step, default: initial };
   };
 
   return {
     range(property) {
-      const found = find(property);
-      if (!found) return { result: RESULT_NOT_SUPPORTED, min: 0, max: 0, step: 0, default: 0, caps: 0 };
-      const { min, max, step, default: initial } = found.control;
-      const caps = found.automatic ? AUTOMATIC | MANUAL : MANUAL;
-      return { result: 0, min, max, step, default: initial, caps };
-    },
-    get(property) {
-      const found = find(property);
-      if (!found) return { result: RESULT_NOT_SUPPORTED, value: 0, flags: 0 };
+      const range = describe(PROPERTIES[property]?.value);
+      if (!range) return { result: RESULT_NOT_SUPPORTED, min: 0, max: 0, step: 0, default: 0, caps: 0 };
       return {
         result: 0,
-        value: found.control.value,
-        flags: found.automatic?.value ? AUTOMATIC : MANUAL,
+        ...range,
+        caps: describe(PROPERTIES[property]?.automatic) ? AUTOMATIC | MANUAL : MANUAL,
+      };
+    },
+    get(property) {
+      const value = send("G_CTRL", PROPERTIES[property]?.value)?.[1];
+      if (value === undefined) return { result: RESULT_NOT_SUPPORTED, value: 0, flags: 0 };
+      return {
+        result: 0,
+        value,
+        flags: send("G_CTRL", PROPERTIES[property]?.automatic)?.[1] ? AUTOMATIC : MANUAL,
       };
     },
     set(property, value, flags) {
-      const found = find(property);
-      if (!found) return { result: RESULT_NOT_SUPPORTED };
-      const { control, automatic } = found;
-      const settings: string[] = [];
-      if (automatic) settings.push(`${automatic.name}=${flags === AUTOMATIC ? 1 : 0}`);
-      // The camera refuses a value for what it manages itself.
-      if (!automatic || flags !== AUTOMATIC) settings.push(`${control.name}=${Math.round(value)}`);
-      readAt = Number.NEGATIVE_INFINITY;
-      // One after the other, because v4l2-ctl sorts what it is given at once. It says nothing when all went well.
-      const refused = settings.some((setting) => run("v4l2-ctl", ["-d", path, "--set-ctrl", setting]).trim());
-      return { result: refused ? RESULT_IO : 0 };
+      const control = PROPERTIES[property];
+      if (!control || !describe(control.value)) return { result: RESULT_NOT_SUPPORTED };
+      if (describe(control.automatic)) {
+        if (!send("S_CTRL", control.automatic, Number(flags === AUTOMATIC))) return { result: RESULT_IO };
+        // The camera refuses a value for a control that is automatic.
+        if (flags === AUTOMATIC) return { result: 0 };
+      }
+      return { result: send("S_CTRL", control.value, Math.round(value)) ? 0 : RESULT_IO };
     },
   };
-}
-
-/** Reads the answer of `v4l2-ctl --list-ctrls`. */
-function parseV4l2Controls(text: string): Map<string, V4l2Control> {
-  const controls = new Map<string, V4l2Control>();
-  for (const line of text.split("\n")) {
-    const [, name, facts] = /^\s*(\w+) 0x[0-9a-f]+ \(\w+\)\s*: (.*)$/.exec(line) ?? [];
-    if (!name || !facts) continue;
-    const fact = (key: string, missing: number) =>
-      Number(new RegExp(`\\b${key}=(-?\\d+)`).exec(facts)?.[1] ?? missing);
-    controls.set(name, {
-      name,
-      min: fact("min", 0),
-      max: fact("max", 1),
-      step: fact("step", 1),
-      default: fact("default", 0),
-      value: fact("value", 0),
-    });
-  }
-  return controls;
 }

@@ -3,43 +3,25 @@ import { basename, dirname, join } from "node:path";
 import { type DeviceFormat, RESULT_NO_DEVICE } from "../api.ts";
 import type { Backend, CameraDevice } from "../backend.ts";
 import { ffmpegOutput, streamOf } from "./ffmpeg.ts";
-import { type Ask, ask, findProgram } from "./programs.ts";
+import { findProgram } from "./programs.ts";
 import { v4l2Controls } from "./v4l2-controls.ts";
+import { readFormats, readYuvEncoding, type V4l2Format } from "./v4l2-formats.ts";
+import { type Driver, driverAt, type Ioctl, systemIoctl } from "./v4l2-ioctl.ts";
 
-/** The kernel's four-character codes that ffmpeg can open: the name that the program knows, and ffmpeg's. */
-const TYPES: Record<string, { type: string; input: string }> = {
-  YUYV: { type: "YUY2", input: "yuyv422" },
-  UYVY: { type: "UYVY", input: "uyvy422" },
-  NV12: { type: "NV12", input: "nv12" },
-  MJPG: { type: "MJPG", input: "mjpeg" },
-  JPEG: { type: "MJPG", input: "mjpeg" },
-  YU12: { type: "I420", input: "yuv420p" },
-  RGB3: { type: "RGB24", input: "rgb24" },
-  BGR3: { type: "RGB24", input: "bgr24" },
-  GREY: { type: "GREY", input: "gray" },
-  Y16: { type: "Y16", input: "gray16le" },
-  H264: { type: "H264", input: "h264" },
-};
-
-/** What a node says that it can do: hand out pictures, and do so only behind a pipeline that somebody has set up. */
-const VIDEO_CAPTURE = 0x1;
-const NEEDS_PIPELINE = 0x20000000;
-
-interface V4l2Format extends DeviceFormat {
-  input: string;
-}
-
-/** Cameras of Linux: found in sysfs, asked with v4l2-ctl, opened by ffmpeg. */
-export function v4l2Backend(sysfs = "/sys/class/video4linux", run: Ask = ask): Backend {
+/** Cameras of Linux: found in sysfs, queried with ioctl calls, opened by ffmpeg. */
+export function v4l2Backend(sysfs = "/sys/class/video4linux", ioctl: Ioctl = systemIoctl): Backend {
+  let devices: V4l2Device[] = [];
   return {
     name: "linux-v4l2",
     path: findProgram("ffmpeg"),
     authorized: true,
     decodesJpeg: true,
-    scan: () =>
-      videoNodes(sysfs)
-        .map((node) => new V4l2Device(join(sysfs, node), run))
-        .filter((device) => device.isCamera),
+    scan() {
+      devices = videoNodes(sysfs)
+        .map((node) => new V4l2Device(join(sysfs, node), ioctl, devices))
+        .filter((device) => device.isCamera);
+      return devices;
+    },
   };
 }
 
@@ -63,19 +45,24 @@ class V4l2Device implements CameraDevice {
   readonly controls;
   readonly #folder: string;
   readonly #path: string;
+  readonly #driver: Driver;
+  readonly #unansweredControls: Set<number>;
   readonly #formats: V4l2Format[] = [];
   readonly #failure: unknown;
 
-  constructor(folder: string, run: Ask) {
+  constructor(folder: string, ioctl: Ioctl, previousScan: V4l2Device[]) {
     this.#folder = folder;
     this.#path = `/dev/${basename(folder)}`;
     const usb = usbFacts(folder);
     this.uniqueId = usb?.id ?? this.#path;
     this.modelId = usb?.model ?? "";
     this.name = usb?.product || readText(join(folder, "name"));
-    this.controls = v4l2Controls(this.#path, run);
+    this.#driver = driverAt(this.#path, ioctl);
+    const previous = previousScan.find(({ uniqueId }) => uniqueId === this.uniqueId);
+    this.#unansweredControls = previous ? previous.#unansweredControls : new Set();
+    this.controls = v4l2Controls(this.#driver, this.#unansweredControls);
     try {
-      this.#formats = parseV4l2Formats(run("v4l2-ctl", ["-d", this.#path, "--info", "--list-formats-ext"]));
+      this.#formats = readFormats(this.#driver);
     } catch (error) {
       this.#failure = error;
     }
@@ -105,6 +92,7 @@ class V4l2Device implements CameraDevice {
         ],
         launcher: endsWithParent(),
         keepJpeg: true,
+        encoding: format.yuv && readYuvEncoding(this.#driver, format),
       },
       format,
       streamOf(type),
@@ -144,41 +132,4 @@ function readText(file: string): string {
   } catch {
     return "";
   }
-}
-
-/** Reads the answer of `v4l2-ctl --info --list-formats-ext`. */
-export function parseV4l2Formats(text: string): V4l2Format[] {
-  // A node without pictures has this heading too, with nothing below it.
-  if (!text.includes("VIDIOC_ENUM_FMT")) throw new Error(text.trim() || "v4l2-ctl gave no answer");
-  const abilities = Number(/Device Caps\s*: (0x[\da-f]+)/.exec(text)?.[1]);
-  if ((abilities & (VIDEO_CAPTURE | NEEDS_PIPELINE)) !== VIDEO_CAPTURE) return [];
-  const formats: V4l2Format[] = [];
-  let kind: { type: string; input: string } | undefined;
-  let size: { width: number; height: number } | undefined;
-  // A size without rates still is a mode.
-  const add = (frameRate: number) => kind && size && formats.push({ ...size, frameRate, ...kind });
-  let rated = true;
-  const finishSize = () => {
-    if (!rated) add(0);
-    rated = true;
-  };
-  for (const line of text.split("\n")) {
-    const code = /^\s*\[\d+\]: '([^']+)'/.exec(line)?.[1]?.trim();
-    // Drivers without fixed sizes name the smallest and the largest: the largest is the one worth having.
-    const sides = /Size: .*?(\d+)x(\d+)(?: with step.*)?$/.exec(line);
-    const rate = /Interval: .*?([\d.]+) fps\)/.exec(line);
-    if (code || sides) finishSize();
-    if (code) {
-      kind = TYPES[code];
-      size = undefined;
-    } else if (sides) {
-      size = { width: Number(sides[1]), height: Number(sides[2]) };
-      rated = false;
-    } else if (rate) {
-      add(Number(rate[1]));
-      rated = true;
-    }
-  }
-  finishSize();
-  return formats;
 }

@@ -9,8 +9,8 @@ export interface PlaneLayout {
 }
 
 /**
- * High-definition cameras send BT.709, smaller pictures BT.601. Nothing in the stream says so; the preview
- * draws by the same rule, and a photo has to show the colours that the user saw.
+ * YUV frames are BT.709 at high-definition sizes and BT.601 below. The preview, photos and recordings all follow
+ * this rule; the frames of a driver that reports another matrix are converted when they are captured.
  */
 export function usesBt709(width: number, height: number): boolean {
   return width >= 1280 || height > 576;

@@ -1,5 +1,5 @@
-// Builds the page into dist/page/: script and styles, the fonts and icons that they use, and the licence notices.
-import { cp, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+// Builds the page into dist/page/: script and styles, and the fonts and icons that they use.
+import { cp, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
@@ -20,31 +20,6 @@ async function iconSprite(...texts) {
     }),
   );
   return `<svg hidden>\n${symbols.join("\n")}\n</svg>`;
-}
-
-async function licenseText(folder) {
-  const name = (await readdir(folder)).find((file) => /^licen[cs]e/i.test(file));
-  return name ? readFile(join(folder, name), "utf8") : "";
-}
-
-async function dependencyNotices() {
-  const { dependencies } = JSON.parse(await readFile(join(root, "package.json"), "utf8"));
-  const inPage = [
-    "@fontsource/ibm-plex-mono",
-    "@fontsource/ibm-plex-sans",
-    "lucide-static",
-    "tom-select",
-    "@orchidjs/sifter",
-    "@orchidjs/unicode-variants",
-  ];
-  const notices = await Promise.all(
-    [...Object.keys(dependencies), ...inPage].sort().map(async (name) => {
-      const about = JSON.parse(await readFile(join(packageFolder(name), "package.json"), "utf8"));
-      const text = await licenseText(packageFolder(name));
-      return `${name} ${about.version}: ${about.license}\n\n${text.trim()}\n`;
-    }),
-  );
-  return notices.join(`\n${"-".repeat(72)}\n\n`);
 }
 
 export async function buildPage(common) {
@@ -69,13 +44,11 @@ export async function buildPage(common) {
     readFile(join(target, "page.js"), "utf8"),
   ]);
   const sprite = await iconSprite(markup, script);
-  await mkdir(join(target, "licenses"), { recursive: true });
   await Promise.all([
     writeFile(
       join(target, "index.html"),
       markup.replace("<!-- icons -->", () => sprite),
     ),
-    writeFile(join(target, "licenses/DEPENDENCY-NOTICES.md"), await dependencyNotices()),
     cp(join(source, "wifi-decoder/index.html"), join(target, "wifi-decoder.html")),
     ...["hand-sectors.svg", "favicon.png"].map((name) => cp(join(source, name), join(target, name))),
   ]);

@@ -9,6 +9,7 @@ import { buildDocxRenderer } from "./build-docx-renderer.mjs";
 import { buildModels } from "./build-models.mjs";
 import { buildPage } from "./build-page.mjs";
 import { buildWebApp } from "./build-web-app.mjs";
+import { writeDependencyNotices } from "./dependency-notices.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const dist = join(root, "dist");
@@ -42,7 +43,7 @@ export async function buildAll() {
   await buildModels(root);
   await buildWebApp(common);
   await buildDocxRenderer(common);
-  // The program itself comes last: its date says that the whole build was done.
+  // The program itself is the last bundle: its date says that the whole build was done.
   await build({
     ...common,
     entryPoints: [join(root, "src/main/main.ts"), ...(await besideMain())].map((file) => ({
@@ -56,6 +57,7 @@ export async function buildAll() {
     splitting: true,
     external,
   });
+  writeDependencyNotices(root, dist);
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

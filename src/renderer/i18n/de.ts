@@ -362,7 +362,7 @@ export const I18N_DE: TextTable = {
   minutesUnit: "Minuten",
   hoursUnit: "Stunden",
   takePhotoWithDelayButton: "Foto aufnehmen",
-  startLimitedVideoButton: "Aufnahme mit Dauer starten",
+  startLimitedVideoButton: "Zeitbegrenzte Aufnahme starten",
   takingPhotoIn: "Foto in {seconds}…",
   cancelPhotoCaptureCountdownButton: "Foto abbrechen ({seconds})",
   photoCaptureCancelled: "Fotoaufnahme abgebrochen.",

@@ -359,7 +359,7 @@ export const I18N_ES: TextTable = {
   minutesUnit: "Minutos",
   hoursUnit: "Horas",
   takePhotoWithDelayButton: "Tomar foto",
-  startLimitedVideoButton: "Grabar con duración",
+  startLimitedVideoButton: "Iniciar grabación temporizada",
   takingPhotoIn: "Foto en {seconds}…",
   cancelPhotoCaptureCountdownButton: "Cancelar foto ({seconds})",
   photoCaptureCancelled: "Foto cancelada.",

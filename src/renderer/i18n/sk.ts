@@ -333,7 +333,7 @@ export const I18N_SK: TextTable = {
   stopVideoRecordingButtonWithLimit: "Zastaviť záznam ({duration} / {limit})",
   cancelVideoRecordingStartButton: "Zrušiť spustenie ({seconds})",
   videoRecordingStarting: "Spúšťa sa záznam videa...",
-  startingVideoIn: "Video sa spustí o {seconds}…",
+  startingVideoIn: "Video sa spustí o {seconds} s…",
   videoRecordingStartCancelled: "Spustenie záznamu videa zrušené.",
   videoRecordingMetadataNotSaved:
     "Vedecké metadáta sa nepodarilo uložiť. V tomto súbore chýbajú údaje o kalibrácii a čase.",
@@ -351,7 +351,7 @@ export const I18N_SK: TextTable = {
   hoursUnit: "Hodiny",
   takePhotoWithDelayButton: "Odfotiť",
   startLimitedVideoButton: "Spustiť časovaný záznam",
-  takingPhotoIn: "Fotografia o {seconds}…",
+  takingPhotoIn: "Fotografia o {seconds} s…",
   cancelPhotoCaptureCountdownButton: "Zrušiť fotografiu ({seconds})",
   photoCaptureCancelled: "Fotografovanie zrušené.",
   removePhotoButton: "Odstrániť vybranú snímku",

@@ -7,11 +7,11 @@ export const it: MainTexts = {
   commonConfirm: "Conferma",
   commonWarning: "Avviso",
   commonUnexpectedError: "Si è verificato un errore imprevisto.",
-  conflictTitle: "Possibile conflitto con la fotocamera",
-  conflictMessage: "È aperta un'applicazione per fotocamere che può interferire: {app}.",
-  conflictDetail: "Chiudere {app} per evitare conflitti di accesso alla fotocamera durante l'acquisizione.",
+  conflictTitle: "Possibile conflitto con la telecamera",
+  conflictMessage: "È aperta un'applicazione per telecamere che può interferire: {app}.",
+  conflictDetail: "Chiudere {app} per evitare conflitti di accesso alla telecamera durante l'acquisizione.",
   mediaFeaturePackTitle: "Media Feature Pack di Windows necessario",
-  mediaFeaturePackMessage: "Mancano i componenti di Windows per l'acquisizione dalla fotocamera.",
+  mediaFeaturePackMessage: "Mancano i componenti di Windows per l'acquisizione dalla telecamera.",
   mediaFeaturePackDetail:
     "Su Windows N o KN, installare Microsoft Media Feature Pack da Impostazioni > App > Funzionalità facoltative. Riavviare poi Windows e riaprire Orbelle. Se non si tratta di un'edizione N o KN, rivolgersi all'amministratore IT: i componenti multimediali di Windows potrebbero essere danneggiati.\n\nComponenti mancanti: {components}",
   mediaFeaturePackOpenSettings: "Apri funzionalità facoltative",
@@ -91,7 +91,7 @@ export const it: MainTexts = {
   privateWorkspaceDescription: "Spazio di lavoro personale",
   dinoDriverSetupTitle: "Configurazione di Dino-Lite necessaria",
   dinoDriverSetupMessage:
-    "Windows rileva la fotocamera Dino-Lite selezionata, ma l'integrazione Dino-Lite non riesce ad accedervi.",
+    "Windows rileva la telecamera Dino-Lite selezionata, ma l'integrazione Dino-Lite non riesce ad accedervi.",
   dinoDriverSetupDetail:
     "Installare prima Dino-Capture, in modo che Windows usi il driver Dino-Lite. È possibile continuare senza ingrandimento automatico, calibrazione, LED e Microtouch.",
   dinoDriverSetupDetailDotNet35:

@@ -16,7 +16,11 @@ const run = promisify(execFile);
 const MANIFEST = `<updates>
   <release version="9.1.0"><notes lang="en">Finer pictures</notes></release>
 </updates>`;
-const releases = createServer((_request, response) => response.end(MANIFEST));
+let updateChecks = 0;
+const releases = createServer((_request, response) => {
+  updateChecks += 1;
+  response.end(MANIFEST);
+});
 let program: Program;
 beforeAll(async () => {
   await once(releases.listen(0, "127.0.0.1"), "listening");
@@ -32,6 +36,10 @@ beforeEach(({ onTestFailed }) => onTestFailed(() => console.log(program.log())))
 afterAll(async () => {
   await program?.stop();
   releases.close();
+});
+
+test("the update check starts before the page is there, not in the middle of work", () => {
+  expect(updateChecks).toBe(1);
 });
 
 test("every request is answered with an envelope, even without its payload", async () => {

@@ -42,7 +42,6 @@ import {
 
 const log = createLogger("main");
 const HAND_OFF_DELAY_MS = 2000;
-const BACKGROUND_DELAY_MS = 5000;
 
 /** Starts every service and opens the main window. Every failure ends in a message to the user. */
 export async function boot(shell: Shell, shutdown: Shutdown): Promise<void> {
@@ -125,13 +124,9 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
   log.info("Boot: register IPC handlers");
   registerIpcHandlers(shell);
 
-  void loadMainPage(shell, window).then(async () => {
-    // These start other programs, which would hold up the first live picture.
-    await setTimeout(BACKGROUND_DELAY_MS, undefined, { ref: false });
-    if (window.closed) return;
-    void registerExternalProtocolClient(shell);
-    startChecks(shell, window, nativeStack.diagnostics.cameraBackend);
-  });
+  void loadMainPage(shell, window).then(() => registerExternalProtocolClient(shell));
+  // Started at once, so that their dialogs appear before the user has begun to work.
+  startChecks(shell, window, nativeStack.diagnostics.cameraBackend);
   void setTimeout(HAND_OFF_DELAY_MS, undefined, { ref: false }).then(() => injectWebviewToken());
   log.info("Boot: ready");
   const { quality, core } = sharedState.cameraService;

@@ -88,7 +88,7 @@ function validPayloads(camera: CameraScope, photo: CaptureRecord): Payloads {
   };
 }
 
-test("no request with a valid payload fails with a programming error", async () => {
+test("no request with a valid or null payload fails with a programming error", async () => {
   const { page, stop } = await startProgram({
     env: SMALL_MICROSCOPE,
     config: { apiURL: UNREACHABLE, webApplicationURL: UNREACHABLE },
@@ -104,9 +104,10 @@ test("no request with a valid payload fails with a programming error", async () 
       ([name, { kind }]) => kind === "request" && !(name in payloads) && !ENDING.some((end) => end === name),
     )
     .map(([name]) => [name, undefined] as const);
+  const nullPayloads = Object.keys(payloads).map((name) => [name, null] as const);
 
   const bugs: Record<string, string> = {};
-  for (const [name, payload] of [...Object.entries(payloads), ...withoutPayload]) {
+  for (const [name, payload] of [...Object.entries(payloads), ...withoutPayload, ...nullPayloads]) {
     const response = await page.evaluate<IpcResult<unknown>>(
       `OrbelleDesktopAPI.${name}(${JSON.stringify(payload)})`,
     );

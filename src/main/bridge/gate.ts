@@ -20,7 +20,8 @@ export function wrap<C extends RequestChannel>(channel: C, handler: Handlers[C])
   return async (sender: Sender, payload: unknown): Promise<IpcResult<Answer<C>>> => {
     try {
       assertTrustedIpcSender(sender, channel);
-      return { ok: true, data: await handler(payload as Payload<C>, sender) };
+      // Default parameters apply to undefined only.
+      return { ok: true, data: await handler((payload ?? undefined) as Payload<C>, sender) };
     } catch (error) {
       reportFailure(channel, payload, error);
       const details = ipcErrorDetails(error);

@@ -56,10 +56,12 @@ describe("a camera", () => {
     expect(await plate.innerText()).toContain(goneText);
   });
 
-  it("that is stopped covers its picture too", async () => {
+  it("that is stopped covers its picture too, but not as an error", async () => {
     const { emit, page } = await openWithCamera();
     await emit("onCameraStatus", status("stopped", { messageKey: "cameraStatusStopped" }));
-    expect(await page.locator("#previewPlaceholder.lost").innerText()).toContain("Camera stopped");
+    const plate = await page.locator("#previewPlaceholder:not(.lost)").innerText();
+    expect(plate).toContain("Camera stopped");
+    expect(plate).not.toContain("Camera error");
   });
 
   it("drops what another camera or an older opening reports", async () => {
@@ -129,6 +131,12 @@ describe("a camera", () => {
     await expect.poll(() => calls.filter((call) => call.member === "setVideoProcAmp").length).toBe(2);
     await page.locator("#openCameraControlsButton.has-changes").click();
     await page.locator("#cameraControlsDialog[open]").waitFor();
+    // The picture that is being adjusted stays in view and keeps its brightness.
+    const dialog = (await page.locator("#cameraControlsDialog").boundingBox())!;
+    const picture = (await page.locator("#previewHolder").boundingBox())!;
+    expect(dialog.x).toBeGreaterThanOrEqual(picture.x + picture.width);
+    const backdrop = `getComputedStyle(cameraControlsDialog, "::backdrop").backgroundColor`;
+    expect(await page.evaluate(backdrop)).toBe("rgba(0, 0, 0, 0)");
 
     // In one breath: the second change must not bring back what the first removes.
     await page.locator("#cameraControlsList").evaluate((list) => {

@@ -313,7 +313,7 @@ describe("over the picture", () => {
     expect(await bar.isVisible()).toBe(true);
     await status("stopped", 1);
     await show();
-    expect(await page.locator("#previewPlaceholder.lost").isVisible()).toBe(true);
+    expect(await page.locator("#previewPlaceholder").isVisible()).toBe(true);
     expect(await bar.isVisible()).toBe(false);
     await status("connecting", 3);
     await show({ sessionId: 3 });

@@ -9,7 +9,7 @@ import { doHardwareCapture } from "../capture/photo.ts";
 import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError } from "../core/errors.ts";
 import { emitPageEvent } from "../core/page-events.ts";
-import { showCameraLost, showPreviewPlaceholder } from "../core/preview-placeholder.ts";
+import { showCameraLost, showCameraStopped, showPreviewPlaceholder } from "../core/preview-placeholder.ts";
 import { state } from "../core/state.ts";
 import { clearWarning, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
 import { translate, translateSent } from "../core/translate.ts";
@@ -75,7 +75,7 @@ export function handleCameraStatus(event: CameraStatusEvent) {
       // "Stopped" follows a fatal error, whose text says more.
       if (state.cameraFatalSessionId !== event.sessionId) {
         const stopped = text || translate("cameraStatusStopped");
-        showCameraLost(stopped);
+        showCameraStopped(stopped);
         setCameraStatus(stopped, "warning");
       }
   }

@@ -70,7 +70,8 @@ export function updateVideoRecordingButtonState() {
   const { available, recording, outputPath } = state.videoRecording;
   const inFlight = state.videoRecordingActionInFlight;
   const hasCamera = hasActiveCameraForCapture();
-  dom.videoRecordingSplitAction.classList.toggle("hidden", !available || isViewing());
+  dom.videoRecordingSplitAction.hidden = !available;
+  dom.videoRecordingSplitAction.classList.toggle("hidden", isViewing());
   dom.videoRecordingButton.classList.toggle("video-recording-active", recording);
   // A running take can be stopped even when its camera is gone.
   dom.videoRecordingButton.disabled =

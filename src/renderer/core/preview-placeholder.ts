@@ -4,7 +4,7 @@ import { dom } from "./dom.ts";
 import { state } from "./state.ts";
 import { translate } from "./translate.ts";
 
-let placeholderState: "shown" | "camera-lost" | "hidden" = "shown";
+let placeholderState: "shown" | "camera-closed" | "hidden" = "shown";
 
 export const isPreviewPlaceholderShown = () => placeholderState !== "hidden";
 
@@ -29,7 +29,8 @@ function writeFollowing(element: HTMLElement, text: string, keys: readonly TextK
   return key;
 }
 
-function fillPlaceholder(title: string, text: string, lost: boolean) {
+function fillPlaceholder(title: string, text: string, camera: "pending" | "stopped" | "lost") {
+  const lost = camera === "lost";
   const key = writeFollowing(placeholderText(), text, [
     "previewNoCamera",
     "previewWaitingCamera",
@@ -38,7 +39,7 @@ function fillPlaceholder(title: string, text: string, lost: boolean) {
     "cameraStatusStopped",
   ]);
   writeFollowing(placeholderTitle(), title, ["cameraStatusNoCamerasDetected", "cameraStatusGenericError"]);
-  placeholderState = lost ? "camera-lost" : "shown";
+  placeholderState = camera === "pending" ? "shown" : "camera-closed";
   dom.previewPlaceholder.ariaLive = lost ? "assertive" : "polite";
   dom.previewPlaceholder.classList.remove("hidden");
   dom.previewPlaceholder.classList.toggle("lost", lost);
@@ -48,15 +49,20 @@ function fillPlaceholder(title: string, text: string, lost: boolean) {
 /** Covers the picture while there is none to show. */
 export function showPreviewPlaceholder(text: string) {
   const noCameras = state.cameras.length === 0 && text === translate("previewNoCamera");
-  fillPlaceholder(noCameras ? translate("cameraStatusNoCamerasDetected") : "", text, false);
+  fillPlaceholder(noCameras ? translate("cameraStatusNoCamerasDetected") : "", text, "pending");
 }
 
 /** Covers the last picture of a camera that is gone, so that nobody takes it for live, and says what happened. */
 export function showCameraLost(text: string) {
-  fillPlaceholder(translate("cameraStatusGenericError"), text, true);
+  fillPlaceholder(translate("cameraStatusGenericError"), text, "lost");
 }
 
-/** Called for every drawn frame. A frame that arrives after its camera was lost does not hide the placeholder. */
+/** Covers the last picture of a camera that was stopped on purpose, as by Refresh. */
+export function showCameraStopped(text: string) {
+  fillPlaceholder("", text, "stopped");
+}
+
+/** Called for every drawn frame. A frame that arrives after its camera was closed does not hide the placeholder. */
 export function hidePreviewPlaceholder() {
   if (placeholderState !== "shown") return;
   placeholderState = "hidden";

@@ -17,6 +17,7 @@ const dist = join(root, "dist");
 /** Loaded from node_modules at run time: native addons, WebAssembly, and CommonJS that requires Node.js modules. */
 export const external = [
   "@napi-rs/keyring",
+  "koffi",
   "onnxruntime-node",
   "pac-resolver",
   "quickjs-wasi",

@@ -1,4 +1,3 @@
-import { CDS_CONTROL_FLAG_AUTO } from "../../../shared/constants.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { requireServices } from "../../runtime/services.ts";
 import type { Handlers } from "../gate.ts";
@@ -25,17 +24,17 @@ export function cameraHandlers() {
       log.info("IPC camera:video-procamp:has =>", has);
       return has;
     },
-    "camera:video-procamp:list": ({ cameraKey, sessionId }) =>
-      camera().core.imageControls.listVideoProcAmp(cameraKey, sessionId),
-    "camera:video-procamp:get": ({ cameraKey, sessionId, property }) =>
-      camera().core.imageControls.getVideoProcAmp(cameraKey, sessionId, property),
-    "camera:video-procamp:set": ({ cameraKey, sessionId, property, value, flags }) =>
+    "camera:video-procamp:list": (request) =>
+      camera().core.imageControls.listVideoProcAmp(request?.cameraKey, request?.sessionId),
+    "camera:video-procamp:get": (request) =>
+      camera().core.imageControls.getVideoProcAmp(request?.cameraKey, request?.sessionId, request?.property),
+    "camera:video-procamp:set": (request) =>
       camera().core.imageControls.setVideoProcAmp(
-        cameraKey,
-        sessionId,
-        property,
-        value,
-        flags ?? CDS_CONTROL_FLAG_AUTO,
+        request?.cameraKey,
+        request?.sessionId,
+        request?.property,
+        request?.value,
+        request?.flags ?? undefined,
       ),
   } satisfies Partial<Handlers>;
 }

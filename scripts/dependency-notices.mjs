@@ -2,11 +2,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** The build copies icons from this package without bundling it. */
-const ICONS = "node_modules/lucide-static";
+/** Fonts and icons are copied by the build, so no source map names their packages. */
+const ASSETS = ["@fontsource/ibm-plex-mono", "@fontsource/ibm-plex-sans", "lucide-static"];
 const NOTICE_FILE = /^(licen[sc]e|copying|notice|third-?party-?notices)/i;
 
-/** The packages whose code or fonts are in a bundle, according to the source maps. */
+/** The packages whose code is in a bundle, according to the source maps. */
 function bundledPackages(dist) {
   return readdirSync(dist, { recursive: true })
     .filter((file) => file.endsWith(".map"))
@@ -20,7 +20,11 @@ function shippedPackages(root, dist) {
   const production = Object.entries(packages)
     .filter(([path, { dev, link }]) => path.includes("node_modules/") && !dev && !link)
     .map(([path]) => path);
-  const paths = new Set([...production, ...bundledPackages(dist), ICONS]);
+  const paths = new Set([
+    ...production,
+    ...bundledPackages(dist),
+    ...ASSETS.map((name) => `node_modules/${name}`),
+  ]);
   // The binary packages of other platforms are listed but not installed.
   return [...paths]
     .sort()

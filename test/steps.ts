@@ -79,3 +79,14 @@ export async function setWindowState(page: Page, windowState: "minimized" | "nor
   // Playwright keeps the page visible, so the browser does not fire the event that the shell listens for.
   await page.evaluate(`document.dispatchEvent(new Event("visibilitychange"))`);
 }
+
+/** Chooses the best match for `search` in one of the upload dialog's selects. */
+export async function choose(page: Page, label: string, search: string) {
+  await page
+    .locator(".entry", { has: page.getByText(label, { exact: true }) })
+    .locator(".ts-control")
+    .click();
+  await page.locator(".dropdown-input:focus").waitFor();
+  await page.keyboard.type(search);
+  await page.keyboard.press("Enter");
+}

@@ -1,5 +1,4 @@
 // The page with a signed-in user and a scripted cloud that has two organizations.
-import type { Page } from "playwright-core";
 import type {
   AppSettings,
   AuthSession,
@@ -61,17 +60,6 @@ export function held<T = void>() {
     fail = reject;
   });
   return { response, release, fail };
-}
-
-/** Chooses in a searchable select by keyboard: type, then Enter. */
-export async function choose(page: Page, label: string, search: string) {
-  await page
-    .locator(".entry", { has: page.getByText(label, { exact: true }) })
-    .locator(".ts-control")
-    .click();
-  await page.locator(".dropdown-input:focus").waitFor();
-  await page.keyboard.type(search);
-  await page.keyboard.press("Enter");
 }
 
 export async function openCloudPage(

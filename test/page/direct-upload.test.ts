@@ -1,6 +1,7 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { ImageUploadRequest } from "../../src/shared/contract/index.ts";
-import { choose, held, openCloudPage } from "./cloud-page.ts";
+import { choose } from "../steps.ts";
+import { held, openCloudPage } from "./cloud-page.ts";
 import { capture } from "./microscope-page.ts";
 import { camera, closeBrowser } from "./open-page.ts";
 import { seriousProblems } from "./serious-problems.ts";

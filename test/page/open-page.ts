@@ -1,6 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { extname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { extname, join, resolve } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../packages/shell/src/browser/find.ts";
 import { EMPTY_GUEST_URL } from "../../packages/shell/src/page/wire.ts";
@@ -16,7 +15,8 @@ import {
 } from "../../src/shared/contract/index.ts";
 import { DEFAULT_SETTINGS } from "../../src/shared/default-settings.ts";
 
-const folder = fileURLToPath(new URL("../../dist/page", import.meta.url));
+// Relative to the working directory, because benchmarks run this module from a bundle in dist/.
+const folder = resolve("dist/page");
 const origin = "https://page.test";
 const contentTypes: Record<string, string> = {
   ".html": "text/html",

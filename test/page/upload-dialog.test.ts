@@ -1,6 +1,7 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { ImageUploadRequest } from "../../src/shared/contract/index.ts";
-import { choose, folder, held, openCloudPage, signedIn } from "./cloud-page.ts";
+import { choose } from "../steps.ts";
+import { folder, held, openCloudPage, signedIn } from "./cloud-page.ts";
 import { capture } from "./microscope-page.ts";
 import { bootstrap, closeBrowser } from "./open-page.ts";
 import { seriousProblems } from "./serious-problems.ts";
@@ -208,8 +209,13 @@ describe("the destination", () => {
     cloud.patients = Array.from({ length: 5000 }, (_, i) => ({ id: `<B>${i}X`, number: i + 1 }));
     await page.locator("#cloudRefreshButton").click();
     await settled();
-    await pick("Patient", "4999X");
-    expect((await shown())[1]).toBe("<B>4999X (#5000)");
+    await page.locator("#patientSelect-ts-control").click();
+    const option = (text: string) => page.getByRole("option", { name: text });
+    await option("<B>97X").scrollIntoViewIfNeeded();
+    await option("<B>150X").click();
+    await pick("Patient", "4000X");
+    for (const key of ["ArrowDown", "Enter", "Enter", "Enter"]) await page.keyboard.press(key);
+    expect((await shown())[1]).toBe("<B>4000X (#4001)");
   });
 });
 

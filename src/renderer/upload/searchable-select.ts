@@ -6,7 +6,10 @@ import type { TextKey } from "../i18n/tables.ts";
 
 TomSelect.define("dropdown_input", dropdownInput);
 
-export interface SelectOption {
+const ROWS_PER_STEP = 100;
+const MAX_ROWS = 5000;
+
+interface SelectOption {
   value: string;
   text: string;
 }
@@ -19,6 +22,7 @@ export class SearchableSelect {
   readonly #select: HTMLSelectElement;
   readonly #placeholderKey: TextKey;
   readonly #control: TomSelect;
+  #values: string[] = [];
 
   constructor(select: HTMLSelectElement, placeholderKey: TextKey) {
     this.#select = select;
@@ -28,7 +32,7 @@ export class SearchableSelect {
       allowEmptyOption: true,
       closeAfterSelect: true,
       openOnFocus: false,
-      maxOptions: 5000,
+      maxOptions: ROWS_PER_STEP,
       // With a delay, Enter right after typing would choose a patient from the unfiltered list.
       refreshThrottle: 0,
       // Backspace edits the search text and never clears the choice.
@@ -36,6 +40,7 @@ export class SearchableSelect {
       render: { no_results: () => element("div", "no-results", translate("selectNoResults")) },
     });
     this.#behaveLikeNativeSelect();
+    this.#listMoreRowsOnScroll();
     this.#exposeSearchField();
   }
 
@@ -45,6 +50,7 @@ export class SearchableSelect {
     control.clear(true);
     control.clearOptions();
     this.#select.replaceChildren();
+    this.#values = options.map((option) => option.value);
     control.addOptions(options.map((option) => ({ ...option })));
     const chosen = options.find((option) => option.value === value) ?? options[0];
     if (chosen) control.setValue(chosen.value, true);
@@ -57,18 +63,26 @@ export class SearchableSelect {
     this.#control.wrapper.inert = disabled;
   }
 
-  /** The select is one tab stop, and opens on a click, Enter, Space or the first character of a search. */
+  /** The select is one tab stop, and opens on a click, Enter, Space, ArrowDown or the first character of a search. */
   #behaveLikeNativeSelect() {
     const control = this.#control;
     const open = () => {
-      control.control.focus();
+      // The list starts on the current choice, so that Enter keeps that choice.
+      const { value } = this.#select;
+      this.#limitRows(this.#values.indexOf(value) + ROWS_PER_STEP);
       control.refreshOptions(true);
+      control.clearActiveOption();
+      control.setActiveOption(control.getOption(value));
     };
-    control.hook("instead", "onClick", () => (control.isOpen ? control.close() : open()));
+    control.hook("instead", "onClick", () => {
+      if (control.isOpen) return control.close();
+      control.control.focus();
+      open();
+    });
     control.control.addEventListener("keydown", (event) => {
       if (event.key === "Enter" || event.key === " ") event.preventDefault();
       // A typed character ends up in the search field, which has the focus by then.
-      if (event.key === "Enter" || event.key.length === 1) open();
+      if (["Enter", "ArrowDown"].includes(event.key) || event.key.length === 1) open();
     });
     const closeOnTab = (event: KeyboardEvent) => {
       if (event.key !== "Tab") return;
@@ -76,6 +90,26 @@ export class SearchableSelect {
       control.close();
     };
     control.dropdown.addEventListener("keydown", closeOnTab, true);
+  }
+
+  #limitRows(count: number) {
+    this.#control.settings.maxOptions = Math.min(count, MAX_ROWS);
+  }
+
+  /** Drawing thousands of rows at once takes about a second, so the list grows as the user scrolls. */
+  #listMoreRowsOnScroll() {
+    const control = this.#control;
+    const list = control.dropdown_content;
+    control.hook("before", "onInput", () => this.#limitRows(ROWS_PER_STEP));
+    control.on("dropdown_close", () => this.#limitRows(ROWS_PER_STEP));
+    list.addEventListener("scroll", () => {
+      const { scrollTop, scrollHeight, clientHeight, childElementCount } = list;
+      const hasMore = childElementCount < Math.min(control.currentResults?.total ?? 0, MAX_ROWS);
+      if (!hasMore || scrollTop + 3 * clientHeight < scrollHeight) return;
+      this.#limitRows(2 * childElementCount);
+      control.refreshOptions(false);
+      list.scrollTop = scrollTop;
+    });
   }
 
   /** The search field has the focus while the list is open, so screen readers need the combobox attributes there. */

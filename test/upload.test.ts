@@ -1,0 +1,166 @@
+// From the photo to the patient's record, through the whole program and against the real server.
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
+import type { FrameLocator, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { FingerSector, FingerType } from "../src/shared/constants.ts";
+import type { CaptureRecord } from "../src/shared/contract/index.ts";
+import { type CloudProgram, startTestCloud, type TestCloud } from "./cloud/index.ts";
+import { held } from "./page/cloud-page.ts";
+import { choose, SMALL_MICROSCOPE, selectPosition, takePhoto, waitForLivePicture } from "./steps.ts";
+
+const IMAGE_UPLOAD = /^POST .*\/images\//;
+const OK = { button: 0 };
+const UPLOAD_CAPTURES = { button: 0 };
+const CANCEL_QUIT = { button: 0 };
+
+let cloud: TestCloud;
+let program: CloudProgram;
+let page: Page;
+let web: FrameLocator;
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  await cloud.api.seedOrganization({ id: "clinic", name: "Klinik am Park", members: { eva: ["ADMIN"] } });
+  await cloud.api.seedPatients("clinic", ["P-0001", "P-0002"]);
+  const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false };
+  program = await cloud.startProgram({ env: SMALL_MICROSCOPE, settings });
+  page = program.page;
+  web = page.frameLocator("#cloudWebview");
+});
+afterAll(() => cloud.stop());
+beforeEach(() => cloud.faults.reset());
+
+async function photograph(finger: FingerType, sector: FingerSector): Promise<CaptureRecord> {
+  await selectPosition(page, finger, sector);
+  return takePhoto(page);
+}
+
+/** How the server must hold the photo: position and checksum. */
+const asStored = ({ path, metadata }: CaptureRecord) =>
+  `${metadata.finger}/${metadata.fingerSector} ${createHash("sha256").update(readFileSync(path)).digest("hex")}`;
+
+async function storedPhotos(patientId: string): Promise<string[]> {
+  const rows = await cloud.api.sql<{ photo: string }>(
+    `SELECT image_type || '/' || quadrant || ' ' || encode(sha256, 'hex') AS photo
+     FROM images JOIN submissions ON submissions.id = submission_id WHERE patient_id = $1`,
+    [patientId],
+  );
+  return rows.map(({ photo }) => photo).sort();
+}
+
+const uploadStatus = (text: string) => page.locator("#uploadStatus", { hasText: text }).waitFor();
+const card = (text: string) => page.locator(".capture-card-text").getByText(text).waitFor();
+
+async function create(kind: "Patient" | "Project" | "Folder", name: string) {
+  await page.getByRole("button", { name: `New ${kind}` }).click();
+  await page.locator("#textPromptInput").fill(name);
+  await page.keyboard.press("Enter");
+  await uploadStatus(`${kind} created`);
+}
+
+async function addPhotosFromWebView() {
+  await web.getByRole("button", { name: "Add photos" }).click();
+  await page.getByRole("button", { name: "Finish" }).waitFor();
+  await waitForLivePicture(page);
+}
+
+// The tests continue one working day, in this order.
+
+test("the user examines, signs in, files the photos under a new patient, and adds one from the web view", async () => {
+  await waitForLivePicture(page);
+  const photos = [await photograph("L4", "C"), await photograph("R2", "B"), await photograph("R5", "D")];
+  await page.locator("#openUploadDialogButton").click();
+  await program.signInThroughBrowser("eva");
+  await uploadStatus("Not uploaded");
+  await choose(page, "Organization", "Klinik");
+  await create("Patient", "ab/17");
+  await create("Project", "Raynaud");
+  await create("Folder", "2026");
+  await create("Folder", "Month 6");
+  await page.locator("#submissionNameInput").fill("Kälteprovokation");
+  await page.locator("#uploadButton").click();
+
+  await web.getByRole("heading", { name: "Kälteprovokation" }).waitFor();
+  await web.getByRole("img", { name: "Left ring finger, Sector C" }).waitFor();
+  const expected = photos.map(asStored);
+  expect(await storedPhotos("AB/17")).toEqual(expected);
+  expect(
+    await cloud.api.sql(
+      `SELECT s.workspace_id, p.name AS project, f.name AS folder FROM submissions s
+       JOIN projects p ON p.id = s.project_id JOIN folders f ON f.id = s.folder_id`,
+    ),
+  ).toEqual([{ workspace_id: "clinic", project: "Raynaud", folder: "Month 6" }]);
+
+  await addPhotosFromWebView();
+  expect(await page.locator("#capillaroscopyContext").textContent()).toContain("Patient: AB/17");
+  await selectPosition(page, "R2", "B");
+  await expect
+    .poll(() => page.evaluate(`document.querySelector(".capture-card.remote img").naturalWidth`))
+    .toBe(640);
+  const added = await photograph("L3", "A");
+  expected.unshift(asStored(added));
+  await page.getByRole("button", { name: "Finish" }).click();
+  await web.getByRole("img", { name: "Left middle finger, Sector A" }).waitFor();
+  expect(await storedPhotos("AB/17")).toEqual(expected);
+  expect([added, ...photos].map(({ path }) => existsSync(path))).toEqual([false, true, true, true]);
+});
+
+test("closing offers the upload, which survives a failing server and reports what is missing", async () => {
+  await page.locator("#modeCaptureTab").click();
+  await waitForLivePicture(page);
+  const photos = [await photograph("L2", "B"), await photograph("L5", "A"), await photograph("R3", "A")];
+  const refused = await photograph("R4", "D");
+  cloud.faults.inject(/^POST .*\/images\/L2/, "drop-response");
+  cloud.faults.inject(/^POST .*\/images\/L5/, "cut-request");
+  cloud.faults.inject(/^POST .*\/images\/R3/, { status: 503, headers: { "retry-after": "0" } }, 3);
+  cloud.faults.inject(/^POST .*\/images\/R4/, { status: 400, body: { errorCode: "IMAGE_INVALID" } });
+
+  program.answer(UPLOAD_CAPTURES);
+  await page.evaluate(() => OrbelleDesktopAPI.quitApp());
+  await page.locator("#uploadButton:enabled").waitFor();
+  await choose(page, "Patient", "P-0001");
+  await page.locator("#uploadButton").click();
+  await uploadStatus(`- ${refused.fileName} (R4, D): `);
+  expect(await storedPhotos("P-0001")).toEqual(photos.map(asStored));
+  expect(existsSync(refused.path)).toBe(true);
+  await page.getByRole("button", { name: "View capillaroscopy" }).click();
+  await web.getByRole("heading", { name: /^P-0001 / }).waitFor();
+});
+
+test("with a slow or vanishing server, each added photo ends up saved once, or removed", async () => {
+  const expected = await storedPhotos("P-0001");
+  await addPhotosFromWebView();
+
+  // The server stores the first photo but its response is lost, while the user goes on with the examination.
+  const slow = held<"drop-response">();
+  cloud.faults.inject(IMAGE_UPLOAD, () => slow.response);
+  expected.push(asStored(await photograph("L3", "B")), asStored(await photograph("L3", "C")));
+  await waitForLivePicture(page);
+  program.answer(CANCEL_QUIT);
+  await page.evaluate(() => OrbelleDesktopAPI.quitApp());
+  slow.release("drop-response");
+  await card("Saved");
+
+  await cloud.api.kill();
+  expected.push(asStored(await photograph("L3", "D")));
+  await card("Not saved");
+  await cloud.api.restart();
+  for (const sector of ["B", "D"] as const) {
+    await selectPosition(page, "L3", sector);
+    await page.getByRole("button", { name: /^Retry/ }).click();
+    await page.locator(".capture-card.uploaded").waitFor();
+  }
+
+  const unwanted = held<undefined>();
+  cloud.faults.inject(IMAGE_UPLOAD, () => unwanted.response);
+  await photograph("R5", "A");
+  program.answer(OK);
+  await page.getByRole("button", { name: /^Delete: R5/ }).click();
+  unwanted.release(undefined);
+  await page.locator(".capture-empty").waitFor();
+
+  await page.getByRole("button", { name: "Finish" }).click();
+  await web.getByRole("img", { name: "Left middle finger, Sector D" }).waitFor();
+  expect(await storedPhotos("P-0001")).toEqual(expected.sort());
+});

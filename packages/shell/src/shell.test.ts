@@ -268,6 +268,11 @@ test("a page without a window works, and the program's own page may read the fon
   expect(await evaluate(hidden, "document.title")).toBe("Test");
   hidden.close();
   await once(hidden, "closed");
+
+  // A hidden page does not keep the program running.
+  await own.shell.openWindow({ width: 900, height: 600, hidden: true }).load(PAGE);
+  window.destroy();
+  await once(own.shell, "all-windows-closed");
 });
 
 test("the loss of the graphics process is told, and the page goes on", async () => {

@@ -202,18 +202,20 @@ test.each([
   expect(metadata.calibrationFromFocusCache).toBe(expected ? true : undefined);
 });
 
-test("a Wi-Fi microscope is asked for a still first", async () => {
+test("a Wi-Fi microscope is asked for a still first, and video frames of another size cannot replace it", async () => {
   camera.selectedCamera = { ...DEVICE, source: "wifi" };
   const still = { ...grab(), width: 2, pixelFormat: "rgba" as const };
   let latest: typeof still | null = null;
+  let reads = 0;
   camera.wifiSource = {
     snapshot: async () => {
       latest = still;
     },
-    captureFrame: () => latest,
+    captureFrame: () => (reads++ === 0 ? latest : { ...still, width: 1 }),
     encodedFrame: () => null,
   } as unknown as typeof camera.wifiSource;
   await photos.capturePhoto(request);
-  expect(jobs[0]!.candidates[0]!.frame.width).toBe(2);
+  expect(reads).toBeGreaterThan(1);
+  expect(jobs[0]!.candidates.map(({ frame }) => frame.width)).toEqual([2]);
   expect(camera.native.cameraGrabFrame).not.toHaveBeenCalled();
 });

@@ -1,0 +1,140 @@
+// The core against servers that are not its own simulator.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { createServer as createHttpServer, type RequestListener } from "node:http";
+import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
+import type { Writable } from "node:stream";
+import { expect, onTestFinished, test } from "vitest";
+import { readJpegSize } from "../jpeg/segments.ts";
+import { WifiH264AccessUnits } from "./access-units.ts";
+import { WifiCameraSource } from "./camera-source.ts";
+import { wifiFailureCategory } from "./health.ts";
+import type { WifiCameraEvent, WifiEncodedFrame } from "./types.ts";
+
+const MULTIPART = { "Content-Type": "multipart/x-mixed-replace;boundary=ffmpeg" };
+const notFound: RequestListener = (_request, response) => response.writeHead(404).end();
+
+function pipeFfmpeg(encoding: string, output: Writable) {
+  const args = `-v quiet -re -f lavfi -i testsrc=size=160x120:rate=30 ${encoding} -`.split(" ");
+  const ffmpeg = spawn("ffmpeg", args, { stdio: ["ignore", "pipe", "ignore"] });
+  ffmpeg.stdout.pipe(output);
+  output.on("error", () => {}).on("close", () => ffmpeg.kill("SIGKILL"));
+}
+
+async function listen(server: Server): Promise<number> {
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+async function openSource(http: RequestListener, tcp = (socket: Socket): unknown => socket.destroy()) {
+  const ports = { http: await listen(createHttpServer(http)), h264: await listen(createServer(tcp)) };
+  const source = new WifiCameraSource(async () => [
+    { id: "wlan0", address: "127.0.0.1", gateway: "127.0.0.1", ports },
+  ]);
+  onTestFinished(() => source.close());
+  const frames: WifiEncodedFrame[] = [];
+  const events: WifiCameraEvent[] = [];
+  source.onFrame((frame) => frames.push(frame));
+  source.onEvent((event) => events.push(event));
+  const selectFirst = async () => {
+    const [camera] = (await source.probe()).cameras;
+    await source.select(camera!.stableId);
+    return camera!;
+  };
+  return { source, frames, events, selectFirst };
+}
+
+/** A camera that has a description. */
+const described =
+  (routes: Record<string, RequestListener>): RequestListener =>
+  (request, response) => {
+    if (request.url === "/camera.json") response.end(JSON.stringify({ codec: "jpeg" }));
+    else if (routes[request.url!]) routes[request.url!]!(request, response);
+    else response.writeHead(200, MULTIPART).flushHeaders();
+  };
+
+test("finds and reads ffmpeg's Motion JPEG stream, and does not probe a camera that streams", async () => {
+  let streams = 0;
+  const { source, frames, selectFirst } = await openSource((request, response) => {
+    if (request.url !== "/?action=stream") return notFound(request, response);
+    streams++;
+    response.writeHead(200, MULTIPART).flushHeaders();
+    pipeFfmpeg("-f mpjpeg", response);
+  });
+  const camera = await selectFirst();
+  expect(camera).toMatchObject({ protocol: "mjpeg_http", networkId: "wlan0", described: false });
+  await expect.poll(() => frames.length).toBeGreaterThan(5);
+  for (const { bytes } of frames) {
+    expect(readJpegSize(bytes)).toEqual({ width: 160, height: 120 });
+    expect([...bytes.subarray(-2)]).toEqual([0xff, 0xd9]);
+  }
+  expect(await source.captureJpeg()).toBeUndefined();
+  expect((await source.probe()).cameras).toEqual([camera]);
+  expect(streams).toBe(2);
+});
+
+test("finds and splits ffmpeg's H.264 stream with several slices per picture", async () => {
+  const x264 =
+    "-pix_fmt yuv420p -c:v libx264 -profile:v main -x264-params slices=3:keyint=4:scenecut=0 -tune zerolatency -f h264";
+  const { frames, selectFirst } = await openSource(notFound, (socket) => pipeFfmpeg(x264, socket));
+  expect(await selectFirst()).toMatchObject({ protocol: "h264_tcp", codec: "h264" });
+  const splitter = new WifiH264AccessUnits();
+  const units: ReturnType<typeof splitter.push> = [];
+  await expect
+    .poll(() =>
+      units.push(
+        ...frames.splice(0).flatMap((frame) => splitter.push(frame.bytes, frame.receivedAtMicroseconds)),
+      ),
+    )
+    .toBeGreaterThan(8);
+  expect(units.slice(0, 9).flatMap(({ keyFrame }, index) => (keyFrame ? [index] : []))).toEqual([0, 4, 8]);
+  expect(units[0]!.codec).toMatch(/^avc1\.4d[0-9a-f]{4}$/);
+});
+
+test.each<[string, RequestListener]>([
+  ["a router's page", (_request, response) => response.end("<html>")],
+  ["a redirect", (_request, response) => response.writeHead(302, { Location: "http://127.0.0.1:1/" }).end()],
+  ["an oversized description", (_request, response) => response.end(`{"codec":"jpeg"}${" ".repeat(1e6)}`)],
+])("%s is no camera", async (_, http) => {
+  const { source } = await openSource(http);
+  expect(await source.probe()).toMatchObject({ cameras: [], failures: [{ networkId: "wlan0" }] });
+  await expect(source.select("wifi:unknown")).rejects.toThrow("no longer available");
+});
+
+test("a cancelled probe closes its connection", async () => {
+  const sockets: Socket[] = [];
+  const { source } = await openSource(({ socket }) => void sockets.push(socket));
+  const probe = source.probe();
+  await expect.poll(() => sockets.length).toBeGreaterThan(0);
+  await source.cancelProbe();
+  expect(await probe).toEqual({ cameras: [], failures: [] });
+  await expect.poll(() => sockets.every(({ destroyed }) => destroyed)).toBe(true);
+});
+
+test.each<[string, Record<string, RequestListener>, string]>([
+  ["the event stream ends", { "/events": (_, response) => response.end() }, "connection-lost"],
+  ["an event never ends", { "/events": (_, response) => response.write("x".repeat(5000)) }, "protocol"],
+  [
+    "the video is garbage",
+    { "/?action=stream": (_, response) => response.writeHead(200, MULTIPART).write("x".repeat(5000)) },
+    "protocol",
+  ],
+])("reconnects when %s", async (_, routes, category) => {
+  const { source, events, selectFirst } = await openSource(described(routes));
+  const errors: string[] = [];
+  source.onState(({ lastError }) => lastError && errors.push(wifiFailureCategory(new Error(lastError))));
+  await selectFirst();
+  await expect.poll(() => errors.slice(0, 2)).toEqual([category, category]);
+  expect(events[0]).toEqual({ type: "diagnostic", message: "Camera stream disconnected; retrying" });
+});
+
+test("gives up on a camera that refuses its stream", async () => {
+  const { events, selectFirst } = await openSource(
+    described({ "/?action=stream": (_, response) => response.writeHead(401).end() }),
+  );
+  await selectFirst();
+  await expect
+    .poll(() => events)
+    .toEqual([{ type: "disconnected", cause: "The camera responded with HTTP status 401" }]);
+});

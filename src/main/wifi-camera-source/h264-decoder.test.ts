@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { FakePort } from "../../../test/microscope.ts";
+import { H264Decoder } from "./h264-decoder.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+async function openDecoder() {
+  const port = new FakePort();
+  port.acknowledges = false;
+  const callbacks = { frame: vi.fn(), error: vi.fn(), count: vi.fn() };
+  const decoder = new H264Decoder({ port: Promise.resolve(port), destroy: () => port.close() }, callbacks);
+  await Promise.resolve();
+  let timestampMicroseconds = 0;
+  return {
+    decoder,
+    port,
+    ...callbacks,
+    tell: (message: object) => port.emit("message", { channel: "camera:wifi-decoder-message", ...message }),
+    /** "K" is a key frame. Units are numbered from 0. */
+    offer(pattern: string, size = 1) {
+      for (const kind of pattern) {
+        decoder.offer({
+          bytes: new Uint8Array(size),
+          keyFrame: kind === "K",
+          codec: "",
+          timestampMicroseconds: timestampMicroseconds++,
+        });
+      }
+    },
+    sent: () => port.posted.flatMap((message) => message.timestampMicroseconds ?? []),
+  };
+}
+
+test.each([
+  ["units before the first key frame", "ddKd", 1, false, [2, 3]],
+  ["a fifth unit", "KddddKd", 1, false, [5, 6]],
+  ["a fifth unit that is a key frame", "KdddK", 1, false, [4]],
+  ["a fifth unit while recording", "Kdddd", 1, true, [0, 1, 2, 3, 4]],
+  ["more than 20 MiB", "KddK", 7 * 1024 * 1024, false, [3]],
+])("queueing %s", async (_, pattern, size, recording, expected) => {
+  const { decoder, offer, tell, sent, count } = await openDecoder();
+  decoder.setRecording(recording);
+  offer(pattern, size);
+  tell({ type: "ready" });
+  expect(sent()).toHaveLength(1);
+  for (const _unit of pattern) tell({ type: "ack", accepted: true });
+  expect(sent()).toEqual(expected);
+  expect(count.mock.calls.reduce((sum, [, amount]) => sum + amount, 0)).toBe(
+    pattern.length - expected.length,
+  );
+});
+
+test("after a refused unit, decoding resumes at the next key frame", async () => {
+  const { offer, tell, sent } = await openDecoder();
+  tell({ type: "ready" });
+  offer("Kd");
+  tell({ type: "ack", accepted: false });
+  offer("dK");
+  expect(sent()).toEqual([0, 3]);
+});
+
+test("a malformed frame is acknowledged but not delivered", async () => {
+  const { tell, frame, port } = await openDecoder();
+  tell({ type: "ready" });
+  const good = { type: "frame", width: 2, height: 1, data: new Uint8Array(8), timestamp: 7 };
+  for (const flaw of [{ width: 3 }, { timestamp: -1 }, { data: "12345678" }, {}]) tell({ ...good, ...flaw });
+  expect(frame.mock.calls).toEqual([[2, 1, good.data, 7]]);
+  expect(port.posted.filter(({ channel }) => channel === "camera:wifi-decoder-output-ack")).toHaveLength(4);
+});
+
+test.each([
+  [false, 10_000, "Wi-Fi video decoder could not start"],
+  [true, 5000, "Wi-Fi video decoder stopped responding"],
+])(
+  "a silent page (ready: %s) fails after %i ms, and closing reports nothing more",
+  async (ready, ms, message) => {
+    const { decoder, offer, tell, error } = await openDecoder();
+    offer("K");
+    if (ready) tell({ type: "ready" });
+    vi.advanceTimersByTime(ms - 1);
+    expect(error).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(1);
+    decoder.close();
+    expect(error.mock.calls).toEqual([[message]]);
+  },
+);

@@ -1,0 +1,201 @@
+// The camera service with a simulated Wi-Fi microscope and a scripted recorder.
+import { EventEmitter } from "node:events";
+import type { WifiNetwork } from "@quillon/framekit/wifi";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { parseWifiDevice } from "../../../packages/framekit/src/simulation/script.ts";
+import { SimulatedWifiMicroscope } from "../../../packages/framekit/src/simulation/wifi-microscope.ts";
+import { FakePort, Microscope, openCameraService } from "../../../test/microscope.ts";
+import { DEFAULT_SETTINGS } from "../../shared/default-settings.ts";
+import type { WifiDecodedFrame } from "./desktop-wifi-camera-source.ts";
+import { type WifiPeers, WifiSession } from "./wifi-session.ts";
+
+const KEY = "wifi:dino_lite:simulated-1";
+
+async function openWifi(device: object = {}) {
+  const microscope = new SimulatedWifiMicroscope(
+    parseWifiDevice({ name: "Air", protocol: "dino_lite", modes: ["160x120@20", "96x64@10"], ...device }),
+  );
+  const network: WifiNetwork = {
+    id: "wlan0",
+    address: "a",
+    gateway: "127.0.0.1",
+    ports: await microscope.start(),
+  };
+  const wifiNetworks = vi.fn(async () => [network]);
+  const settings = { ...DEFAULT_SETTINGS, includeWifiCameras: true };
+  const power = new EventEmitter();
+  const opened = openCameraService(Object.assign(new Microscope(), { wifiNetworks }), {
+    settingsStore: { get: () => settings, update: (changes) => Object.assign(settings, changes) },
+    wifiPlatform: { power, openDecoderPage: vi.fn() },
+  });
+  const { service, statuses } = opened;
+  onTestFinished(() => service.dispose().finally(() => microscope.stop()));
+  const port = new FakePort();
+  service.attachIpcPreviewPort(port);
+  const stream = async (request = {}) => {
+    await service.listCameras();
+    await service.wifi.probeWifiCameras();
+    const { sessionId } = await service.selectCamera({ key: KEY, ...request });
+    await expect.poll(statuses).toContain(`ready ${sessionId}`);
+    return sessionId;
+  };
+  const switchOff = () => {
+    settings.includeWifiCameras = false;
+    return service.wifi.applyWifiCameraPreference();
+  };
+  return { ...opened, microscope, network, wifiNetworks, power, port, stream, switchOff };
+}
+
+test.each([
+  [{ formatIndex: -1 }, { width: 160, height: 120, frameRate: 20, formatIndex: -1 }],
+  [
+    { width: 96, height: 64 },
+    { width: 96, height: 64, frameRate: 10, formatIndex: 1 },
+  ],
+  [
+    { width: 1, height: 1 },
+    { width: 160, height: 120, formatIndex: -1 },
+  ],
+])("the request %o streams as %o", async (request, format) => {
+  const { service, stream, port } = await openWifi();
+  await stream(request);
+  expect(service.core.open.selectedFormat).toMatchObject(format);
+  expect(port.posted[0]).toMatchObject({ cameraKey: KEY, width: format.width, pixelFormat: "bgra" });
+});
+
+test("while the preview is paused, frames are still decoded but not sent", async () => {
+  const { service, stream, port } = await openWifi();
+  await stream();
+  service.pausePreview();
+  const sent = port.posted.length;
+  const sequence = () => service.wifi.wifiSource!.captureFrame()!.sequence;
+  await expect.poll(sequence).toBeGreaterThan(sequence() + 3);
+  expect(port.posted).toHaveLength(sent);
+});
+
+test("a still becomes the latest frame but does not change the size of recordings", async () => {
+  const { service, stream } = await openWifi({ still: "320x240" });
+  await stream();
+  const source = service.wifi.getWifiSource();
+  await source.snapshot();
+  expect(source.captureFrame()).toMatchObject({ width: 320, recordable: false });
+  expect(source.encodedFrame()).toMatchObject({ width: 320, mimeType: "image/jpeg" });
+  expect(source.recordableSize).toEqual({ width: 160, height: 120 });
+
+  const interrupted = source.snapshot();
+  service.stopCamera();
+  await expect(interrupted).rejects.toThrow("The camera changed during capture");
+});
+
+test("the LED steps through its modes; without modes it is unsupported", async () => {
+  const { service, stream, microscope } = await openWifi({ ledModes: 3 });
+  await stream();
+  const steps = [];
+  for (let count = 0; count < 3; count++) {
+    steps.push([(await service.wifi.getWifiSource().toggleLed()).ledOn, microscope.ledMode]);
+  }
+  expect(steps).toEqual([
+    [true, 2],
+    [false, 0],
+    [true, 1],
+  ]);
+
+  const plain = await openWifi();
+  await plain.stream();
+  expect(await plain.service.wifi.getWifiSource().toggleLed()).toEqual({
+    supported: false,
+    toggled: false,
+    ledOn: null,
+  });
+});
+
+test("the button stays off across selections, and the magnification is forgotten with the connection", async () => {
+  const { service, stream, microscope, payloads } = await openWifi({ magnification: 160 });
+  const source = service.wifi.getWifiSource();
+  source.setMicrotouch(false);
+  const sessionId = await stream();
+  const reading = () => source.magnification()?.magnification;
+  microscope.play("button");
+  microscope.play("magnification", 90);
+  await expect.poll(reading).toBe(90);
+  source.setMicrotouch(true);
+  microscope.play("button");
+  await expect.poll(() => payloads("camera:hardware-trigger")).toEqual([{ cameraKey: KEY, sessionId }]);
+
+  const reconnect = microscope.play("unplug");
+  await expect.poll(reading).toBeUndefined();
+  reconnect();
+  await expect.poll(reading).toBe(90);
+});
+
+test("USB image controls are refused", async () => {
+  const { service, stream } = await openWifi();
+  const sessionId = await stream();
+  expect(() => service.core.imageControls.listVideoProcAmp(KEY, sessionId)).toThrow(
+    "USB camera controls are unavailable for a Wi-Fi camera",
+  );
+});
+
+test("switching off stops the camera and discards a running probe", async () => {
+  const { service, stream, switchOff, payloads } = await openWifi();
+  await stream();
+  const probe = service.wifi.probeWifiCameras();
+  await switchOff();
+  expect(await probe).toEqual({ cameras: [], failures: 0 });
+  expect(payloads("camera:wifi-discovered").at(-1)).toEqual({
+    cameras: [],
+    activeCameraKey: null,
+    stoppedCameraKey: KEY,
+  });
+  await expect(service.selectCamera({ key: KEY })).rejects.toThrow("no longer connected");
+});
+
+test("waking from sleep probes again; a network change also stops the camera", async () => {
+  const { service, stream, network, power, payloads } = await openWifi();
+  await stream();
+  const discovered = () => payloads("camera:wifi-discovered").at(-1);
+  power.emit("resume");
+  await expect
+    .poll(discovered)
+    .toMatchObject({ cameras: [{ key: KEY }], activeCameraKey: KEY, stoppedCameraKey: null });
+  network.address = "b";
+  await expect
+    .poll(discovered)
+    .toMatchObject({ cameras: [{ key: KEY }], activeCameraKey: null, stoppedCameraKey: KEY });
+
+  await service.dispose();
+  expect(power.listenerCount("resume")).toBe(0);
+  await expect(service.wifi.probeWifiCameras()).rejects.toThrow("Camera service is closed");
+});
+
+test.each([
+  ["a frame of the same size", {}, "", ["enqueue"]],
+  ["a still", { width: 4, recordable: false }, "", []],
+  ["a frame of another size", { width: 4 }, "", ["stop", "warning"]],
+  ["a frame that the recorder fails on", {}, "Disk full", ["enqueue", "shutdown"]],
+])("during a recording, %s still reaches the preview", async (_, change, error, expected) => {
+  const { service, stream, port, payloads } = await openWifi();
+  await stream();
+  await service.wifi.getWifiSource().stop();
+  service.attachIpcPreviewPort(Object.assign(port, { posted: [] }));
+  const calls: string[] = [];
+  Object.assign(service.core.native, {
+    externalRecordingEnqueue: () => void calls.push("enqueue"),
+    externalRecordingStatus: () => ({ error }),
+  });
+  const session = new WifiSession(service.core, {
+    controller: { frameLoop: { previewPaused: false } },
+    scale: service.magnification,
+    quality: service.quality,
+    recorder: {
+      wifiRecordingSize: { width: 2, height: 2 },
+      stopVideoRecording: () => calls.push("stop"),
+      stopVideoRecordingForCameraShutdown: () => calls.push("shutdown"),
+    },
+  } as unknown as WifiPeers);
+  const frame = { width: 2, height: 2, recordable: true, data: new Uint8Array(32), ...change };
+  session.receiveWifiFrame(frame as WifiDecodedFrame, 0);
+  const warnings = payloads("camera:status").flatMap(({ state }) => (state === "warning" ? state : []));
+  expect([...calls, ...warnings]).toEqual(expected);
+  expect(port.posted).toMatchObject([{ width: frame.width }]);
+});

@@ -1,4 +1,4 @@
-import Fastify, { type FastifyInstance, type FastifyPluginAsync } from "fastify";
+import Fastify, { type FastifyInstance, type FastifyPluginAsync, LogController } from "fastify";
 import { resolveAccess } from "./auth/access.ts";
 import { type Authenticator, requireEnabledUser } from "./auth/authenticator.ts";
 import { identityProviderAuthenticator } from "./auth/identity-provider.ts";
@@ -24,7 +24,7 @@ function createApp(): FastifyInstance {
   const app = Fastify({
     logger: true,
     // URLs hold patient ids and download tokens.
-    disableRequestLogging: true,
+    logController: new LogController({ disableRequestLogging: true }),
     requestTimeout: 10 * 60_000,
     frameworkErrors: sendError,
   });

@@ -194,6 +194,7 @@ describe("in a cloud", () => {
       "[photo] Linker Mittelfinger, Sektor A 212,4x · Bildbreite 1,85 mm [photo] Rechter Ringfinger, Sektor B " +
         "[photo] Unbekannter Finger, Unbekannter Sektor",
     );
+    expect(xml).toMatch(/<w:tblHeader\/>.*P-2 · Visit/s);
     expect(text).not.toMatch(/[{}]/);
   });
 

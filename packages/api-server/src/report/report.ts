@@ -15,9 +15,10 @@ export interface ReportRequest {
 
 async function templateData({ submission, language, dateFormat, urlOf }: ReportRequest) {
   const terms = TERMS[language];
+  const date = dateFormat.format(new Date(submission.createdAt));
   const facts = [
     { label: terms.patient, value: submission.patientId },
-    { label: terms.date, value: dateFormat.format(new Date(submission.createdAt)) },
+    { label: terms.date, value: date },
     { label: terms.project, value: submission.projectName },
     { label: terms.folder, value: submission.folderName },
     { label: terms.author, value: submission.author },
@@ -39,7 +40,9 @@ async function templateData({ submission, language, dateFormat, urlOf }: ReportR
   const rows = [];
   for (let index = 0; index < images.length; index += 2)
     rows.push({ ...(await cell("left", images[index])), ...(await cell("right", images[index + 1])) });
-  return { title: terms.capillaroscopy, name: submission.name, facts, rows };
+  // A printed page that gets separated from the others still names its patient.
+  const pageHeader = [submission.patientId, submission.name, date].filter(Boolean).join(" · ");
+  return { title: terms.capillaroscopy, name: submission.name, facts, pageHeader, rows };
 }
 
 /** Has the DOCX renderer service fill the template with the submission and its photos. */

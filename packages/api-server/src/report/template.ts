@@ -17,16 +17,22 @@ const paragraph = (text: string, { points = 10, bold = false, grey = false, spac
   `<w:color w:val="${grey ? "595959" : "000000"}"/><w:sz w:val="${points * 2}"/>` +
   `</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r></w:p>`;
 
-/** A table of one row, which a loop from its first to its last cell repeats. */
-function table(...cells: [width: number, content: string][]): string {
+const WIDTH = 9638;
+
+const cell = (width: number, content: string, span = 1) =>
+  `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/><w:gridSpan w:val="${span}"/></w:tcPr>${content}</w:tc>`;
+
+/** A table of one row, which a loop from its first to its last cell repeats. The header tops every page. */
+function table(cells: [width: number, content: string][], header?: string): string {
   const grid = cells.map(([width]) => `<w:gridCol w:w="${width}"/>`).join("");
-  const row = cells
-    .map(([width, content]) => `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/></w:tcPr>${content}</w:tc>`)
-    .join("");
+  const row = cells.map(([width, content]) => cell(width, content)).join("");
+  const headerRow = header
+    ? `<w:tr><w:trPr><w:tblHeader/></w:trPr>${cell(WIDTH, header, cells.length)}</w:tr>`
+    : "";
   return (
-    '<w:tbl><w:tblPr><w:tblW w:w="9638" w:type="dxa"/><w:tblLayout w:type="fixed"/>' +
+    `<w:tbl><w:tblPr><w:tblW w:w="${WIDTH}" w:type="dxa"/><w:tblLayout w:type="fixed"/>` +
     '<w:tblCellMar><w:left w:w="0" w:type="dxa"/><w:right w:w="108" w:type="dxa"/></w:tblCellMar></w:tblPr>' +
-    `<w:tblGrid>${grid}</w:tblGrid><w:tr><w:trPr><w:cantSplit/></w:trPr>${row}</w:tr></w:tbl>`
+    `<w:tblGrid>${grid}</w:tblGrid>${headerRow}<w:tr><w:trPr><w:cantSplit/></w:trPr>${row}</w:tr></w:tbl>`
   );
 }
 
@@ -35,12 +41,27 @@ const photoCell = (side: string, before: string, after: string) =>
   paragraph(`{${side}Position}`, { points: 9, bold: true, spaceAfter: 0 }) +
   paragraph(`{${side}Scale}${after}`, { points: 9, grey: true, spaceAfter: 180 });
 
+const FACTS = table([
+  [1900, paragraph("{#facts}{label}", { grey: true })],
+  [7738, paragraph("{value}{/facts}")],
+]);
+
+const PHOTOS = table(
+  [
+    [WIDTH / 2, photoCell("left", "{#rows}", "")],
+    [WIDTH / 2, photoCell("right", "", "{/rows}")],
+  ],
+  paragraph("{pageHeader}", { points: 9, grey: true, spaceAfter: 120 }),
+);
+
 export const buildTemplate = () =>
   buildDocx(
-    paragraph("{title}", { points: 11, grey: true }) +
-      paragraph("{name}", { points: 18, bold: true, spaceAfter: 200 }) +
-      table([1900, paragraph("{#facts}{label}", { grey: true })], [7738, paragraph("{value}{/facts}")]) +
-      paragraph("") +
-      table([4819, photoCell("left", "{#rows}", "")], [4819, photoCell("right", "", "{/rows}")]) +
+    [
+      paragraph("{title}", { points: 11, grey: true }),
+      paragraph("{name}", { points: 18, bold: true, spaceAfter: 200 }),
+      FACTS,
       paragraph(""),
+      PHOTOS,
+      paragraph(""),
+    ].join(""),
   );

@@ -17,7 +17,13 @@ const bridgeScript = (language: string) => `
     getLanguage: async () => "${language}",
     onLanguageChanged: (callback) => { desktop.setLanguage = callback; },
     onNavigate: (callback) => { desktop.navigate = callback; },
-  };`;
+  };
+  // Deep links are recorded instead of opened: starting one would also cancel the page's load event.
+  navigation.addEventListener("navigate", (event) => {
+    if (!event.destination.url.startsWith("orbelle:")) return;
+    event.preventDefault();
+    recordCall("deepLink", event.destination.url);
+  });`;
 
 export async function startWebApp(apiUrl: string) {
   const server = await listen(createServer(webAppHandler(apiUrl)));

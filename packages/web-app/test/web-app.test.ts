@@ -236,10 +236,10 @@ describe("in a cloud", () => {
   });
 
   test("passes only the code and the state on to the deep link", async () => {
-    const { page } = await app.open("desktop-auth-callback?code=a%2Bb&state=12ab&iss=other");
-    expect(await page.getByRole("link").getAttribute("href")).toBe(
-      "orbelle://auth/callback?code=a%2Bb&state=12ab",
-    );
+    const { page, calls } = await app.open("desktop-auth-callback?code=a%2Bb&state=12ab&iss=other");
+    const deepLink = "orbelle://auth/callback?code=a%2Bb&state=12ab";
+    await expect.poll(() => calls.deepLink).toEqual([deepLink]);
+    expect(await page.getByRole("link").getAttribute("href")).toBe(deepLink);
   });
 });
 

@@ -1,13 +1,14 @@
 interface KnownCamera {
   name: string;
   /** USB vendor and product. */
-  usb: [vendor: string, product: string];
+  usb?: [vendor: string, product: string];
   /** What the camera calls itself when it names its model. */
   model: RegExp;
 }
 
 const KNOWN_CAMERAS: KnownCamera[] = [
   { name: "Toproview DM023", usb: ["0c45", "62c1"], model: /\bdm-?023\b/i },
+  { name: "GOKO Bscan-ZD", model: /camera_goko\b/i },
 ];
 
 /** Names that many cameras share; only the USB numbers then tell the model. */
@@ -20,7 +21,7 @@ export function resolveKnownCameraDeviceName(deviceId: string | null, name: stri
   const known = KNOWN_CAMERAS.find(
     (camera) =>
       camera.model.test(name) ||
-      (generic && camera.usb[0] === usb?.vendorId && camera.usb[1] === usb.productId),
+      (generic && usb && camera.usb?.[0] === usb.vendorId && camera.usb[1] === usb.productId),
   );
   return known?.name ?? name;
 }

@@ -1,0 +1,234 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { Microscope, openCameraService } from "../../../test/microscope.ts";
+import { fakeVendorSdks, statusWord } from "../../../test/vendor-sdks.ts";
+import type { CalibrationSaveRequest } from "../../shared/contract/calibration.ts";
+import { AppSettingsStore } from "../foundation/settings/app-settings.ts";
+import { CustomCalibrationStore } from "./custom-calibration-store.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const NONE = "__NONE__";
+const DINO_50X = "42974a1d-78c6-4167-b4f3-df439f39bb35";
+const DINO_200X = "f3a2f24a-88bc-4b84-8abb-12c0047b2ac5";
+const DIGISCOPE_200X = "df0956ad-9d7d-4770-bf99-96ae4e766ab6";
+const DEVICE_ID = "usb#vid_f00d&pid_0001#1";
+
+/** A camera service with one camera of this name, real settings and a real calibration store. */
+function setUp(name: string, width = 1920, height = 1080) {
+  const root = mkdtempSync(join(tmpdir(), "scale-"));
+  const images = join(root, "images");
+  mkdirSync(images);
+  writeFileSync(join(images, "ruler.png"), "image");
+  const formats = [
+    { width, height, frameRate: 30, type: "YUY2" },
+    { width: 1000, height: 1000, frameRate: 30, type: "YUY2" },
+  ];
+  const { readings, calls } = fakeVendorSdks(DEVICE_ID);
+  const native = Object.assign(new Microscope("linux-v4l2", [{ id: DEVICE_ID, name, formats }]), calls);
+  const settings = new AppSettingsStore("en", root);
+  const { service, payloads } = openCameraService(native, {
+    settingsStore: settings,
+    customCalibrations: new CustomCalibrationStore(root, root),
+  });
+  onTestFinished(() => {
+    service.stopCamera();
+    rmSync(root, { recursive: true });
+  });
+  const { magnification, calibrationEditor } = service;
+  const lastPayload = () => payloads("camera:magnification").at(-1);
+  return {
+    ...{ root, images, service, native, readings, settings, payloads, lastPayload },
+    async open(formatIndex = 0) {
+      service.stopCamera();
+      await service.selectCamera({ formatIndex });
+    },
+    /** What the selector shows and the scale that captures get, which must describe the same choice. */
+    state() {
+      const { selectedId, activeId, options } = magnification.listCalibrations();
+      const scale = lastPayload()?.wholeWidthMillimeters ?? null;
+      if (activeId) expect(options.find(({ id }) => id === activeId)?.wholeWidthMillimeters).toBe(scale);
+      return [selectedId, scale && Number(scale.toFixed(4))];
+    },
+    choose: (id: string | null) => magnification.setManualCalibration(id),
+    remove: (id: string) => calibrationEditor.removeCalibration(id),
+    /** Saves a line across the whole frame and returns the new profile's id. */
+    save(distanceMillimeters: number, values: Partial<CalibrationSaveRequest> = {}) {
+      const line = { x1: 0, y1: 0.5, x2: 1, y2: 0.5, distanceMillimeters };
+      const request = { imagePath: join(images, "ruler.png"), magnification: 200, width, height, ...line };
+      const { options } = calibrationEditor.saveCalibration({ ...request, ...values }, [images]);
+      return options.find((option) => option.distanceMillimeters === distanceMillimeters)?.id ?? "";
+    },
+  };
+}
+
+test("unchanged readings cause no event and no settings write, but every selection gets a payload", async () => {
+  const { open, service, payloads, settings } = setUp("Inspectis DigiScope");
+  await open();
+  vi.advanceTimersByTime(600);
+  const update = vi.spyOn(settings, "update");
+  vi.advanceTimersByTime(3000);
+  expect(payloads("camera:magnification")).toHaveLength(1);
+
+  await service.selectCamera({ formatIndex: 0 });
+  await open();
+  vi.advanceTimersByTime(600);
+  expect(payloads("camera:magnification").map((payload) => payload?.wholeWidthMillimeters)).toEqual([
+    2, 2, 2,
+  ]);
+  expect(update).not.toHaveBeenCalled();
+});
+
+test("a Dino-Lite uses a profile only without a reading, and remembers the user's choice", async () => {
+  const { open, state, choose, readings, lastPayload } = setUp("Dino-Lite", 1280, 1024);
+  readings.amr = 0;
+  await open();
+  expect(state()).toEqual([DINO_200X, 1.9541]);
+  expect(lastPayload()).toMatchObject({
+    automatic: false,
+    warningKey: "automaticMagnificationUsingSavedCalibration",
+  });
+  choose(DINO_50X);
+  await open();
+  expect(state()).toEqual([DINO_50X, 7.2359]);
+  choose(null);
+  expect(state()).toEqual([NONE, null]);
+
+  readings.amr = 100;
+  expect(state()).toEqual([null, 3.9]);
+  choose(NONE);
+  expect(state()).toEqual([null, 3.9]);
+  readings.amr = 0;
+  expect(state()).toEqual([DINO_50X, 7.2359]);
+});
+
+test("a profile is in force only at the magnification that the device reports", async () => {
+  const { open, state, choose, readings } = setUp("Dino-Lite", 1280, 1024);
+  await open();
+  choose(DINO_50X);
+  expect(state()).toEqual([null, 1.95]);
+  choose(DINO_200X);
+  expect(state()).toEqual([DINO_200X, 1.9541]);
+  readings.amr = 50.4;
+  expect(state()).toEqual([null, 7.748]);
+});
+
+test("no default profile stands in while a Dino-Lite is still being bound", async () => {
+  const { open, state, native, readings } = setUp("Dino-Lite", 1280, 1024);
+  readings.amr = 50;
+  native.dinoLiteSelectDeviceAsync = () => new Promise((resolve) => setTimeout(resolve, 1000, true));
+  const opened = open();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(native.running).not.toBeNull();
+  expect(state()).toEqual([null, null]);
+  await vi.advanceTimersByTimeAsync(500);
+  await opened;
+  expect(state()).toEqual([null, 7.8]);
+});
+
+test("a Dino-Lite whose readings stop warns once per camera session, and keeps streaming", async () => {
+  const { open, native, payloads, lastPayload } = setUp("Dino-Lite");
+  const warnings = () =>
+    payloads("camera:status").filter(({ messageKey }) => messageKey === "dinoWarningIntegrationDegraded");
+  await open();
+  vi.advanceTimersByTime(600);
+  native.dinoLiteGetAmr = () => {
+    throw new Error("SDK failure");
+  };
+  vi.advanceTimersByTime(20_000);
+  expect([warnings().length, lastPayload(), native.running?.device]).toEqual([1, null, 0]);
+  await open();
+  vi.advanceTimersByTime(600);
+  expect(warnings()).toHaveLength(2);
+});
+
+test("when a G-Scope's stored profile stops fitting, list and scale move to the same default", async () => {
+  const { open, state, save, readings, service, lastPayload } = setUp("Smart G-Scope");
+  // A lens without table data has no automatic scale in any mode.
+  readings.lensInfo.lensGroup = 5;
+  readings.status = statusWord(4, 100);
+  await open();
+  expect(state()).toEqual([NONE, null]);
+  expect(lastPayload()?.warning).toBe("Physical calibration is disabled for this camera and resolution.");
+  const at100x = save(6, { magnification: 100 });
+  readings.status = statusWord(1, 100);
+  const at250x = save(2.5, { magnification: 250, focusPosition: 100 });
+  expect(state()).toEqual([at250x, 2.5]);
+  expect(service.magnification.listCalibrations().options.map(({ label }) => label)).toEqual([
+    "Smart G-Scope - 250x · focus 100",
+  ]);
+
+  readings.status = statusWord(4, 100);
+  expect(state()).toEqual([at100x, 6]);
+  readings.status = statusWord(2, 100);
+  expect(state()).toEqual([NONE, null]);
+  readings.status = statusWord(1, 100, 15);
+  expect(state()).toEqual([at250x, null]);
+  expect(lastPayload()).toMatchObject({
+    warningKey: "gscopeDigitalZoomWarning",
+    warning: expect.stringContaining("1.5x"),
+  });
+});
+
+test("a focus action publishes the new scale before it answers", async () => {
+  const { open, service, lastPayload } = setUp("Smart G-Scope");
+  await open();
+  const controls = service.microscopeControls;
+  expect((await controls.setGScopeFocusPosition(100)).state.pixelSizeMicrons).toBeCloseTo(1.339375);
+  expect(lastPayload()?.wholeWidthMillimeters).toBeCloseTo(2.5716);
+  await expect(controls.stepGScopeFocus("Near")).rejects.toThrow("Invalid G-Scope focus direction.");
+});
+
+test("a saved profile applies to its own aspect ratio only, and a removed one leaves no trace", async () => {
+  const { open, state, save, remove, settings } = setUp("Inspectis DigiScope");
+  await open();
+  const first = save(4, { sourceName: "Mine" });
+  const second = save(3, { sourceName: "Mine" });
+  save(5, { sourceName: "Mine", width: 400, height: 300 });
+  expect(state()).toEqual([second, 3]);
+  await open(1);
+  expect(state()).toEqual([NONE, null]);
+  await open();
+  remove(first);
+  expect(state()).toEqual([second, 3]);
+  remove(second);
+  expect(state()).toEqual([DIGISCOPE_200X, 2]);
+  expect(settings.get().manualCalibrationOverrides).toEqual({
+    "vid_f00d&pid_0001::1920x1080": DIGISCOPE_200X,
+    "vid_f00d&pid_0001::1000x1000": NONE,
+  });
+  expect(() => remove(DIGISCOPE_200X)).toThrow("Standard calibration cannot be removed");
+});
+
+test("a refused save stores nothing", async () => {
+  const { open, save, root, images, readings } = setUp("Smart G-Scope");
+  const refusal = (values: Partial<CalibrationSaveRequest>) => {
+    try {
+      return save(1, { magnification: 250, ...values });
+    } catch (error) {
+      return (error as { code: string }).code.replace("APP_ERROR_CALIBRATION_", "");
+    }
+  };
+  expect(refusal({})).toBe("NO_ACTIVE_CAMERA");
+  await open();
+  writeFileSync(join(root, "secret"), "");
+  symlinkSync(join(root, "secret"), join(images, "link.jpeg"));
+  for (const [values, code] of [
+    [{ imagePath: " " }, "MISSING_IMAGE_PATH"],
+    [{ imagePath: join(images, "../secret") }, "IMAGE_NOT_FOUND"],
+    [{ imagePath: join(images, "link.jpeg") }, "IMAGE_NOT_FOUND"],
+    [{ imagePath: images }, "IMAGE_NOT_FOUND"],
+    [{ magnification: 750.1 }, "INVALID_MAGNIFICATION"],
+    [{ distanceMillimeters: 0 }, "INVALID_DISTANCE"],
+    [{ magnification: 200 }, "GSCOPE_MAGNIFICATION_MISMATCH"],
+    [{ x2: 0 }, "NO_LINE"],
+  ] as const) {
+    expect(refusal(values)).toBe(code);
+  }
+  readings.status = statusWord(1, 125, 30);
+  expect(refusal({})).toBe("GSCOPE_ZOOM_ACTIVE");
+  expect(readdirSync(root)).not.toContain("calibrations");
+});

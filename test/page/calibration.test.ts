@@ -1,0 +1,159 @@
+import { afterAll, expect, test } from "vitest";
+import type { CalibrationList, GScopeControlState } from "../../src/shared/contract/index.ts";
+import { openMicroscopePage } from "./microscope-page.ts";
+import { type Answers, bootstrap, camera, closeBrowser, type Scripted } from "./open-page.ts";
+
+afterAll(closeBrowser);
+
+const LIST = {
+  automaticCalibrationAvailable: true,
+  selectedId: null,
+  options: [
+    { id: "mine", label: "Mine - 200x", sourceName: "Mine", readOnly: false, imagePath: "/gone.jpeg" },
+    { id: "built-in", label: "Maker - 50x", readOnly: true },
+  ],
+} satisfies Scripted<CalibrationList>;
+
+const GSCOPE = {
+  ...{ available: true, focusSupported: true, ledSupported: true, ledEnabled: true, firmware: "1.6.8" },
+  ...{
+    mode: 1,
+    modeName: "250x",
+    lensDriver: 0x20,
+    focusPosition: 100,
+    digitalZoom: 1,
+    digitalZoomFactor: 1,
+  },
+  ...{ pixelSizeMicrons: 1.27125, automaticCalibrationAvailable: true },
+} satisfies Scripted<GScopeControlState>;
+
+async function open(type: typeof camera.type, answers: Answers = {}) {
+  const cameras = [
+    { ...camera, type },
+    { ...camera, key: "other", deviceName: "Other" },
+  ];
+  const opened = await openMicroscopePage({
+    answers: { bootstrap: { ...bootstrap, cameras }, listCalibrations: LIST, ...answers },
+  });
+  const text = (selector: string) => opened.page.locator(selector).textContent();
+  return { ...opened, text, selected: () => text("#calibrationSelect :checked") };
+}
+
+test("the selector shows what the main process put in force, and says why", async () => {
+  const { page, answers, asked, selected, read } = await open("GENERIC");
+  const choose = (value: string) => page.locator("#calibrationSelect").selectOption(value);
+  expect(await page.locator("#calibrationSelect option:enabled").allTextContents()).toEqual([
+    "Automatic calibration active",
+    "Mine - 200x",
+    "Maker - 50x",
+  ]);
+
+  answers.setManualCalibration = LIST;
+  await choose("built-in");
+  await expect.poll(selected).toBe("Automatic calibration active");
+  expect((await read()).status).toBe("Only calibrations matching the detected magnification can be used.");
+
+  answers.setManualCalibration = ({ referenceId }) => ({ ...LIST, selectedId: referenceId });
+  await choose("built-in");
+  await expect
+    .poll(() => asked("showWarningDialog"))
+    .toMatchObject([{ title: "Manual Calibration Selected" }]);
+  expect(await page.locator("#openCalibrationDialogButton").isVisible()).toBe(false);
+
+  answers.setManualCalibration = () => Promise.reject(new Error("Disk full"));
+  await choose("");
+  await expect.poll(selected).toBe("Maker - 50x");
+  expect(asked("setManualCalibration").at(-1)).toEqual({ referenceId: null });
+});
+
+test("a camera change empties the list at once, and drops the previous camera's late list", async () => {
+  const { page, answers, emit, asked, selected, settled } = await open("GENERIC");
+  let answerLate!: (list: typeof LIST) => void;
+  answers.listCalibrations = () => new Promise((resolve) => (answerLate = resolve));
+  await emit("onMagnification", null);
+  await expect.poll(() => asked("listCalibrations")).toHaveLength(2);
+
+  answers.selectCamera = () => Promise.reject(new Error("Busy"));
+  await page.locator("#cameraSelect").selectOption("other");
+  expect(await selected()).toBe("No calibration");
+  answerLate(LIST);
+  await page.clock.resume();
+  await settled();
+  expect(await selected()).toBe("No calibration");
+});
+
+test("the list is loaded although the Dino-Lite controls fail", async () => {
+  const { selected } = await open("DINO_LITE", {
+    getDinoLedCapabilities: () => Promise.reject(new Error("No LED")),
+  });
+  expect(await selected()).toBe("Automatic calibration active");
+});
+
+test("a warning about the scale outlasts the first frame", async () => {
+  const { emit, read } = await open("GENERIC");
+  const scope = { cameraKey: camera.key, sessionId: 2 };
+  await emit("onCameraStatus", { ...scope, state: "connecting" });
+  await emit("onMagnification", { ...scope, warning: "No scale" });
+  await emit("onCameraStatus", { ...scope, state: "ready" });
+  expect((await read()).status).toBe("No scale");
+});
+
+test("a profile whose image is gone opens on the live frame", async () => {
+  const { page, text } = await open("GENERIC", {
+    listCalibrations: { ...LIST, selectedId: "mine" },
+    captureCalibrationFrame: { ok: false, message: "Could not grab frame for calibration" },
+  });
+  await page.getByRole("button", { name: "Modify calibration..." }).click();
+  await expect.poll(() => text("#calibrationStatus")).toBe("Could not grab frame for calibration");
+  expect(await page.locator("#calibrationSourceName").inputValue()).toBe("Mine");
+});
+
+test("the G-Scope strip describes each state of the device", async () => {
+  const { page, answers, text } = await open("GSCOPE", { getGScopeControlState: GSCOPE });
+  const none = { automaticCalibrationAvailable: false };
+  const states: [Scripted<GScopeControlState>, info: string, status: string][] = [
+    [{}, "FW 1.6.8 · 1.271250 µm/px", "Automatic calibration available"],
+    [
+      { ...none, digitalZoomActive: true, digitalZoomFactor: 1.5 },
+      "FW 1.6.8 · Digital zoom 1.5× · calibration disabled",
+      "Digital zoom 1.5× — measurements disabled",
+    ],
+    [{ ...none, automaticCalibrationOutOfDistance: true }, "FW 1.6.8 · Out of distance", "Out of distance"],
+    [
+      { ...none, mode: 5, modeName: "temperature", firmware: null, reason: "Limited" },
+      "temperature mode · Firmware unknown · manual calibration",
+      "Limited",
+    ],
+    [{ mode: 10 }, "FW 1.6.8 · 1.271250 µm/px", "Automatic calibration available"],
+  ];
+  for (const [change, info, status] of states) {
+    answers.getGScopeControlState = { ...GSCOPE, ...change };
+    await page.clock.runFor(750);
+    await expect.poll(() => text("#gscopeDeviceInfo")).toBe(info);
+    expect(await text("#gscopeControlStatus")).toBe(status);
+  }
+
+  expect(await page.locator("#gscopeLedToggleButton").isVisible()).toBe(false);
+  await page.getByRole("button", { name: "250× capillary · WD contact" }).click();
+  expect(await text("tr[aria-current] [data-gscope-focus-modes]")).toBe(
+    "Standard: 15–125; capillary: 1–255 (not focus-limited)",
+  );
+  await page.locator("#gscopeWorkingDistanceCloseButton").click();
+  expect(await page.locator("dialog[open]").count()).toBe(0);
+});
+
+test("G-Scope actions run one at a time, and a refusal is shown", async () => {
+  let finish!: (result: object) => void;
+  const { page, asked, read } = await open("GSCOPE", {
+    getGScopeControlState: GSCOPE,
+    setGScopeFocusPosition: () => new Promise((resolve) => (finish = resolve)),
+  });
+  await page.locator("#gscopeFocusPosition").fill("300");
+  await page.keyboard.press("Enter");
+  await page.locator("#gscopeAutoFocusButton").click();
+  await expect.poll(() => asked("setGScopeFocusPosition")).toEqual([{ position: 255 }]);
+  finish({ ok: false, reasonKey: "gscopeFocusPositionRejected", state: GSCOPE });
+  await expect.poll(async () => (await read()).status).toBe("The Smart G-Scope rejected the focus position.");
+  expect(await page.locator("#gscopeFocusPosition").inputValue()).toBe("100");
+  expect(asked("triggerGScopeAutoFocus")).toEqual([]);
+});

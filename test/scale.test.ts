@@ -1,0 +1,178 @@
+// The scale from the microscope or a drawn calibration to the badge, the scale bar, photos, videos and measurements.
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { readScientificVideoMetadata } from "../src/main/capture/video/scientific-video-metadata.ts";
+import { startProgram } from "./program.ts";
+import { currentSession, readPhotoExif, takePhoto, waitForLivePicture } from "./steps.ts";
+
+const settings = { autoAdvancePhotos: false, captureReviewSeconds: 0 };
+const modes = ["640x480@15 YUY2", "640x360@15 YUY2"];
+const OK = { button: 0 };
+
+function temporaryFolder() {
+  const folder = mkdtempSync(join(tmpdir(), "vistrel-scale-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
+  return folder;
+}
+
+const text = (page: Page, selector: string) => () => page.locator(selector).textContent();
+const selectedCalibration = (page: Page) => text(page, "#calibrationSelect :checked");
+const photoWidth = async (page: Page) =>
+  readPhotoExif((await takePhoto(page)).path).wholeWidthMillimeters ?? null;
+
+async function select(page: Page, selector: string, option: string | { label: string }) {
+  await page.locator(selector).selectOption(option);
+  await waitForLivePicture(page);
+}
+
+/** Drags horizontally across the middle of a canvas, over a fraction of the 4:3 image that is fitted into it. */
+async function drawLine(page: Page, canvas: string, fraction: number) {
+  const box = (await page.locator(canvas).boundingBox())!;
+  const length = fraction * Math.min(box.width, (box.height * 4) / 3);
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+  await page.mouse.move(x - length / 2, y);
+  await page.mouse.down();
+  await page.mouse.move(x + length / 2, y);
+  await page.mouse.up();
+}
+
+/** Records what the page draws: the last label on each canvas, and the scale bar's share of the picture's width. */
+const WATCH_CANVASES = `{
+  const context = CanvasRenderingContext2D.prototype;
+  const { fillText, lineTo } = context;
+  context.fillText = function (text, ...rest) { this.canvas.dataset.label = text; fillText.call(this, text, ...rest); };
+  context.lineTo = function (x, y) {
+    this.canvas.dataset.share = (x - this.lastX) / this.canvas.width;
+    this.lastX = x;
+    lineTo.call(this, x, y);
+  };
+}`;
+
+/** The picture's width according to the live scale bar. */
+const scaleBarWidth = (page: Page) => async () => {
+  const bar = page.locator("#previewPhysicalScaleCanvas");
+  if (await bar.isHidden()) return null;
+  return (
+    Number.parseFloat((await bar.getAttribute("data-label")) ?? "") /
+    Number(await bar.getAttribute("data-share"))
+  );
+};
+
+test("every display and capture follows the microscope's magnification, focus, resolution and button", async () => {
+  const script = join(temporaryFolder(), "script.json");
+  const simulate = (dinoLite: object, gscope: object = {}) => {
+    const devices = [
+      { name: "Dino-Lite", modes, ...dinoLite },
+      { name: "Smart G-Scope", family: "gscope", modes, gscope: { mode: 1, focus: 125, ...gscope } },
+    ];
+    writeFileSync(script, JSON.stringify({ devices }));
+  };
+  simulate({ magnification: 50 });
+  const { page, stop } = await startProgram({ env: { FRAMEKIT_SIMULATION: script }, settings });
+  onTestFinished(stop);
+  const badge = text(page, "#magnificationBadge");
+  await waitForLivePicture(page);
+  await select(page, "#resolutionSelect", "640x480");
+  await expect.poll(badge).toBe("Magnification: 50x");
+  await expect.poll(selectedCalibration(page)).toBe("Automatic calibration active");
+  await page.evaluate(WATCH_CANVASES);
+
+  // A photo taken right after the dial was turned has the new scale. The simulated field is 293.4 mm wide at 1x.
+  simulate({ magnification: 146.7 });
+  expect(await photoWidth(page)).toBeCloseTo(2, 3);
+  await expect.poll(badge).toBe("Magnification: 146.7x");
+  await expect.poll(scaleBarWidth(page)).toBeCloseTo(2, 3);
+
+  await page.locator(".capture-card").click();
+  await page.locator("#measurementModeButton:enabled").click();
+  await drawLine(page, "#photoViewerCanvas", 0.25);
+  const measured = async () =>
+    Number.parseFloat((await page.locator("#photoViewerCanvas").getAttribute("data-label")) ?? "");
+  await expect.poll(measured).toBeCloseTo(0.5, 1);
+  await page.locator("#backToLiveButton").click();
+
+  simulate({ magnification: 97.8 });
+  await page.locator("#videoRecordingButton").click();
+  const framesWritten = "OrbelleDesktopAPI.getVideoRecordingStatus().then(({ data }) => data.framesWritten)";
+  await expect.poll(() => page.evaluate(framesWritten)).toBeGreaterThan(1);
+  await page.locator("#videoRecordingButton").click();
+  const captures = async () => (await currentSession(page)).captures;
+  await expect.poll(captures).toHaveLength(2);
+  expect(readScientificVideoMetadata((await captures())[1]!.path)).toMatchObject({
+    calibration: { source: "automatic", magnification: 97.8, wholeWidthMillimeters: expect.closeTo(3, 3) },
+  });
+
+  await select(page, "#resolutionSelect", "640x360");
+  expect(await photoWidth(page)).toBeCloseTo(4, 3);
+  await expect.poll(scaleBarWidth(page)).toBeCloseTo(4, 3);
+
+  // The button is held down for good, and takes one photo.
+  await page.locator("#captureButton:enabled").waitFor();
+  simulate({ magnification: 97.8, events: [{ do: "button", at: 0, for: 3600 }] });
+  await expect.poll(captures).toHaveLength(4);
+  await page.locator("#dinoLedToggleButton").click();
+  await expect.poll(text(page, "#cameraStatus")).toBe("Dino-Lite LED disabled.");
+  await waitForLivePicture(page);
+  expect(await captures()).toHaveLength(4);
+
+  await select(page, "#cameraSelect", { label: "Smart G-Scope" });
+  expect(await photoWidth(page)).toBeCloseTo(1.27125 * 0.64, 3);
+  await page.locator("#gscopeFocusPosition").fill("100");
+  await page.keyboard.press("Enter");
+  await expect.poll(text(page, "#gscopeDeviceInfo")).toBe("FW 1.6.8 · 1.339375 µm/px");
+  expect(await photoWidth(page)).toBeCloseTo(1.339375 * 0.64, 3);
+  await expect.poll(scaleBarWidth(page)).toBeCloseTo(1.339375 * 0.64, 3);
+
+  simulate({ magnification: 97.8 }, { zoom: 15 });
+  expect(await photoWidth(page)).toBeNull();
+  await expect.poll(scaleBarWidth(page)).toBeNull();
+}, 300_000);
+
+test("a calibration drawn on a live frame survives a restart, and ends with its deletion", async () => {
+  // The SDK never responds. The video runs all the same, and manual calibration takes over.
+  const script = {
+    devices: [{ name: "Smart G-Scope", family: "gscope", modes: [modes[0]] }],
+    sdk: { gscopeSelectDeviceAsync: "hang" },
+  };
+  const options = { home: temporaryFolder(), env: { FRAMEKIT_SIMULATION: JSON.stringify(script) }, settings };
+  const first = await startProgram(options);
+  onTestFinished(first.stop);
+  let { page } = first;
+  await waitForLivePicture(page);
+  await expect.poll(text(page, "#cameraStatus")).toContain("could not select this device");
+  expect(await photoWidth(page)).toBeNull();
+
+  await page.locator("#openCalibrationDialogButton").click();
+  await expect.poll(text(page, "#calibrationStatus")).toBe("Draw a line on the image.");
+  await page.locator("#calibrationCanvas").click();
+  await page.locator("#calibrationSaveButton").click();
+  await expect.poll(text(page, "#calibrationStatus")).toBe("Draw a calibration line first");
+  await drawLine(page, "#calibrationCanvas", 0.5);
+  await page.locator("#calibrationSourceName").fill("Stage micrometer");
+  await page.locator("#calibrationMagnification").fill("180");
+  await page.locator("#calibrationDistance").fill("1,25");
+  await page.locator("#calibrationSaveButton").click();
+  await expect.poll(selectedCalibration(page)).toBe("Stage micrometer - 180x");
+  await expect.poll(() => readdirSync(join(first.home, "tmp/Vistrel_Calibration"))).toEqual([]);
+  await first.stop();
+
+  const second = await startProgram(options);
+  onTestFinished(second.stop);
+  page = second.page;
+  await waitForLivePicture(page);
+  await expect.poll(selectedCalibration(page)).toBe("Stage micrometer - 180x");
+  expect(await photoWidth(page)).toBeCloseTo(2.5, 2);
+
+  second.answer(OK);
+  await page.getByRole("button", { name: "Modify calibration..." }).click();
+  await expect.poll(text(page, "#calibrationStatus")).toBe("Draw a line on the image.");
+  expect(await page.locator("#calibrationDistance").inputValue()).toBe("1.25");
+  second.answer(OK);
+  await page.locator("#calibrationDeleteButton").click();
+  await expect.poll(selectedCalibration(page)).toBe("No calibration");
+  expect(await photoWidth(page)).toBeNull();
+  expect(readdirSync(join(second.userData, "calibrations"))).toEqual([]);
+}, 300_000);

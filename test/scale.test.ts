@@ -1,12 +1,13 @@
 // The scale from the microscope or a drawn calibration to the badge, the scale bar, photos, videos and measurements.
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
+import sharp from "sharp";
 import { expect, onTestFinished, test } from "vitest";
 import { readScientificVideoMetadata } from "../src/main/capture/video/scientific-video-metadata.ts";
 import { startProgram } from "./program.ts";
-import { currentSession, readPhotoExif, takePhoto, waitForLivePicture } from "./steps.ts";
+import { currentSession, readPhotoExif, SMALL_MICROSCOPE, takePhoto, waitForLivePicture } from "./steps.ts";
 
 const settings = { autoAdvancePhotos: false, captureReviewSeconds: 0 };
 const modes = ["640x480@15 YUY2", "640x360@15 YUY2"];
@@ -176,3 +177,26 @@ test("a calibration drawn on a live frame survives a restart, and ends with its 
   expect(await photoWidth(page)).toBeNull();
   expect(readdirSync(join(second.userData, "calibrations"))).toEqual([]);
 }, 300_000);
+
+test("the dialog shows an image of the legacy folder and a picked TIFF", async () => {
+  const home = temporaryFolder();
+  const legacy = join(home, ".vistrel/calibrations");
+  const image = (width: number) =>
+    sharp({ create: { width, height: width * 0.75, channels: 3, background: "red" } });
+  const line = { x1: 0, y1: 0, x2: 1, y2: 0, distanceMillimeters: 1.5 };
+  const profile = { id: "old", sourceName: "Microscope", magnification: 200, width: 80, height: 60, ...line };
+  mkdirSync(legacy, { recursive: true });
+  writeFileSync(join(legacy, "old.json"), JSON.stringify(profile));
+  await image(80).toFile(join(legacy, "old.jpg"));
+  await image(120).toFile(join(home, "scan.tiff"));
+
+  const dialogs = [OK, { paths: [join(home, "scan.tiff")] }];
+  const { page, stop } = await startProgram({ home, dialogs, env: SMALL_MICROSCOPE, settings });
+  onTestFinished(stop);
+  const shownWidth = () => page.evaluate("document.getElementById('calibrationImage').naturalWidth");
+  await waitForLivePicture(page);
+  await page.getByRole("button", { name: "Modify calibration..." }).click();
+  await expect.poll(shownWidth).toBe(80);
+  await page.locator("#calibrationUseFileButton").click();
+  await expect.poll(shownWidth).toBe(120);
+});

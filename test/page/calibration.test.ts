@@ -1,4 +1,6 @@
 import { afterAll, expect, test } from "vitest";
+import { VENDOR_TEXTS } from "../../src/main/microscopes/vendor-texts.ts";
+import { I18N } from "../../src/renderer/i18n/tables.ts";
 import type { CalibrationList, GScopeControlState } from "../../src/shared/contract/index.ts";
 import { openMicroscopePage } from "./microscope-page.ts";
 import { type Answers, bootstrap, camera, closeBrowser, type Scripted } from "./open-page.ts";
@@ -38,6 +40,10 @@ async function open(type: typeof camera.type, answers: Answers = {}) {
   const text = (selector: string) => opened.page.locator(selector).textContent();
   return { ...opened, text, selected: () => text("#calibrationSelect :checked") };
 }
+
+test("every warning key of the vendor integrations has a page text", () => {
+  expect(I18N.en).toMatchObject(VENDOR_TEXTS);
+});
 
 test("the selector shows what the main process put in force, and says why", async () => {
   const { page, answers, asked, selected, read } = await open("GENERIC");
@@ -150,7 +156,7 @@ test("G-Scope actions run one at a time, and a refusal is shown", async () => {
   });
   await page.locator("#gscopeFocusPosition").fill("300");
   await page.keyboard.press("Enter");
-  await page.locator("#gscopeAutoFocusButton").click();
+  await page.locator("#gscopeAutoFocusButton").dispatchEvent("click");
   await expect.poll(() => asked("setGScopeFocusPosition")).toEqual([{ position: 255 }]);
   finish({ ok: false, reasonKey: "gscopeFocusPositionRejected", state: GSCOPE });
   await expect.poll(async () => (await read()).status).toBe("The Smart G-Scope rejected the focus position.");

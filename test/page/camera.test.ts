@@ -95,7 +95,7 @@ describe("a camera", () => {
     expect(await page.evaluate("document.activeElement.id")).toBe("dinoDegradedOverlay");
     await emit("onCameraStatus", status("ready"));
     expect(await overlay.isVisible()).toBe(true);
-    await page.keyboard.press("Enter");
+    await page.locator("#dinoDegradedRestartButton").click();
     await expect.poll(() => calls.some(({ member }) => member === "restartApp")).toBe(true);
     await emit("onCameraStatus", status("connecting", { sessionId: 2 }));
     expect(await overlay.isHidden()).toBe(true);

@@ -1,5 +1,6 @@
 import type { PageContents, RequestHandler, Sender, Shell, ShellWindow } from "@vistrel/shell";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BRIDGE_MEMBERS } from "../../shared/contract/bridge.ts";
 import type { AppConfig, AppSettings, RequestChannel } from "../../shared/contract/index.ts";
 import { PREVIEW_PORT_REQUEST_CHANNEL } from "../../shared/contract/index.ts";
 import { CameraOperationSupersededError } from "../camera/camera-operation-error.ts";
@@ -69,7 +70,8 @@ const ask = (channel: RequestChannel, payload?: unknown, sender = fromPage) =>
   handlers.get(channel)!(sender, payload) as Promise<Record<string, unknown>>;
 
 test("every channel of the contract has one handler", () => {
-  expect(handlers.size).toBe(89);
+  const requests = Object.values(BRIDGE_MEMBERS).filter(({ kind }) => kind === "request");
+  expect([...handlers.keys()]).toEqual(expect.arrayContaining(requests.map(({ channel }) => channel)));
 });
 
 test.each<[string, Sender, RequestChannel, boolean]>([

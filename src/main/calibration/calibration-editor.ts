@@ -6,10 +6,10 @@ import type {
   CalibrationSaveRequest,
 } from "../../shared/contract/calibration.ts";
 import type { CameraDescriptor } from "../../shared/contract/camera.ts";
-import { isPathWithinRoot } from "../camera/native/native-loader.ts";
 import type { OpenCamera } from "../camera/open-camera.ts";
 import type { CaptureFrames } from "../capture/photo/capture-frames.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
+import { isPathWithinRoot } from "../foundation/path-within-root.ts";
 import { safeString } from "../foundation/utils.ts";
 import type { GScope } from "../microscopes/gscope/gscope.ts";
 import type { CalibrationImages } from "./calibration-images.ts";

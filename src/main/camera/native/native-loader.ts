@@ -1,9 +1,10 @@
-import { realpathSync, statSync } from "node:fs";
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { statSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
 import { type CaptureLayer, type LibraryLoadResult, openCaptureLayer } from "@quillon/framekit";
 import type { Shell } from "@vistrel/shell";
 import type { NativeLibraryStatus, NativeStackDiagnostics } from "../../../shared/contract/camera.ts";
 import { describeError } from "../../foundation/app-logger.ts";
+import { isPathWithinRoot } from "../../foundation/path-within-root.ts";
 import { safeString } from "../../foundation/utils.ts";
 
 export interface NativeStack {
@@ -65,16 +66,6 @@ function systemOf(platform: string): "win32" | "darwin" | "linux" {
 
 export function namesForLibrary(library: Library, platform: string = process.platform): string[] {
   return LIBRARY_NAMES[library][systemOf(platform)] ?? [];
-}
-
-/** Links are followed first: one that leads out of the root does not count as inside. */
-export function isPathWithinRoot(filePath: string, rootPath: string): boolean {
-  try {
-    const inner = relative(realpathSync(rootPath), realpathSync(filePath));
-    return inner !== ".." && !inner.startsWith(`..${sep}`) && !isAbsolute(inner);
-  } catch {
-    return false;
-  }
 }
 
 /** The first file found; an earlier folder outranks an earlier name. */

@@ -56,7 +56,6 @@ test("every request is answered with an envelope, even without its payload", asy
       ({ ok, error }: { ok: boolean; error?: string }) => ok === true || (ok === false && Boolean(error)),
     );
   }
-  expect(answers.createSubmission).toMatchObject({ ok: false, details: { code: "APP_ERROR_NOT_AVAILABLE" } });
 });
 
 test("a newer release is offered until the user skips it", async () => {

@@ -53,7 +53,7 @@ beforeEach(() => {
         return settings;
       },
     },
-    cameraService: { stopCamera, attachIpcPreviewPort },
+    cameraService: { stopCamera, attachIpcPreviewPort, quality: { setQualityAssessmentEnabled() {} } },
     cloudService: {},
     proxyService: {},
     appConfig: { webApplicationURL: "https://app.orbelle.example/base?x=1" } as AppConfig,

@@ -34,8 +34,10 @@ export async function updateSettings(changes: Partial<AppSettings>): Promise<App
     delete patch[key];
   }
   const previousLanguage = settings.get().language;
-  const updated = settings.update(patch);
+  settings.update(patch);
   if ("includeWifiCameras" in patch) await camera.wifi.applyWifiCameraPreference();
+  // Read after the wait, during which another update can have been stored and announced.
+  const updated = settings.get();
   log.info("Application settings updated", {
     bestMomentCaptureEnabled: updated.bestMomentCaptureEnabled,
     acquisitionCoachEnabled: updated.acquisitionCoachEnabled,

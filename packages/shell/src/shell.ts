@@ -39,6 +39,8 @@ import { Service } from "./service.ts";
 import { BrowserWindow } from "./window.ts";
 
 const PULSE_MS = 10_000;
+/** The browser activates a window while it handles a close request, which would undo an immediate raise. */
+const RAISE_DELAY_MS = 300;
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
 /**
@@ -185,7 +187,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.#windows.add(window);
     // An open dialog may be what keeps the window from closing, and may have ended up behind it.
     window.on("close", () => {
-      for (const dialog of this.#dialogWindows) dialog.show();
+      for (const dialog of this.#dialogWindows) setTimeout(() => dialog.show(), RAISE_DELAY_MS).unref();
     });
     window.once("closed", () => {
       this.#windows.delete(window);

@@ -138,7 +138,7 @@ describe("on the screen", () => {
     const close = async () => {
       const focus = vi.spyOn(dialog(), "focus");
       window!.close();
-      expect(focus).toHaveBeenCalled();
+      await expect.poll(() => focus).toHaveBeenCalled();
     };
     await answer((dialogs) => dialogs.message(BOX), close, "Escape");
   });

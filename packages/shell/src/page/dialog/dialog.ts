@@ -27,8 +27,8 @@ addEventListener("DOMContentLoaded", async () => {
   // Wait for the fonts, which affect the dialog's measured size.
   await Promise.allSettled(faces.map((face) => face.load()));
   // The window frame cannot be measured while the new window still has its minimal size.
-  while (innerWidth < 200)
-    await new Promise((resized) => addEventListener("resize", resized, { once: true }));
+  for (let attempt = 0; innerWidth < 200 && attempt < 100; attempt++)
+    await new Promise((resolve) => setTimeout(resolve, 20));
   if (question.kind === "message") showMessage(question.box, answer);
   else await showFilePicker(main, question, words, answer);
 });

@@ -164,3 +164,19 @@ test("with a slow or vanishing server, each added photo ends up saved once, or r
   await web.getByRole("img", { name: "Left middle finger, Sector D" }).waitFor();
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
 });
+
+test("after a crash of the page, the unsaved photos still reach their patient", async () => {
+  const expected = await storedPhotos("P-0001");
+  await addPhotosFromWebView();
+  expected.push(asStored(await photograph("R4", "A")));
+  await page.locator(".capture-card.uploaded").waitFor();
+  cloud.faults.inject(IMAGE_UPLOAD, "reset");
+  expected.push(asStored(await photograph("R4", "B")));
+  await card("Not saved");
+
+  await page.reload();
+  await page.locator("#capillaroscopyContext", { hasText: "Patient: P-0001" }).waitFor();
+  await page.getByRole("button", { name: "Finish" }).click();
+  await web.getByRole("img", { name: "Right ring finger, Sector B" }).waitFor();
+  expect(await storedPhotos("P-0001")).toEqual(expected.sort());
+});

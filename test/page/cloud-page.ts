@@ -116,8 +116,12 @@ export async function openCloudPage(
         images: [],
       }),
       uploadSubmissionImage: ({ captureId }) => ({ imageId: `image-of-${captureId}` }),
-      capturePhoto: ({ finger, fingerSector, storageMode }) =>
-        capture(`new-${++photos}`, `${finger}/${fingerSector}`, { storageMode, sessionPath: "" }),
+      capturePhoto: ({ finger, fingerSector, storageMode, destination }) =>
+        capture(`new-${++photos}`, `${finger}/${fingerSector}`, {
+          storageMode,
+          sessionPath: "",
+          ...destination,
+        }),
       removeCapture: { removed: true },
       startNewSession: { sessionPath: "", captures: [] },
       navigateCloudWebview: { ok: true },

@@ -69,7 +69,8 @@ describe("when the web application opens another patient", () => {
     await takePhoto();
     const shutter = held();
     const temporary = { storageMode: "temporary", sessionPath: "" } as const;
-    answers.capturePhoto = () => shutter.response.then(() => capture("late", "R3/B", temporary));
+    answers.capturePhoto = ({ destination }) =>
+      shutter.response.then(() => capture("late", "R3/B", { ...temporary, ...destination }));
     await page.locator("#captureButton").click();
     await emit("onLoadCapillaroscopyWithCameraRequest", { organizationId: "study", submissionId: "second" });
     await expect.poll(() => asked("getSubmission")).toHaveLength(2);

@@ -4,6 +4,7 @@ import { selectCurrentCamera } from "../camera/opening.ts";
 import { populateCameraSelect } from "../camera/selects.ts";
 import { refreshWifiCameraList } from "../camera/wifi.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
+import { resumeDirectUploads } from "../capture/direct-upload.ts";
 import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { startVideoRecordingStatusPolling } from "../capture/recording.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
@@ -44,6 +45,7 @@ async function bootstrap() {
     dom.autoAdvanceToggle.checked = Boolean(state.settings.autoAdvancePhotos);
     applyAcquisitionSettings();
     applyLanguageTexts();
+    void resumeDirectUploads();
     await setUiMode(initialUiMode());
 
     showPreviewPlaceholder(translate("previewNoCamera"));

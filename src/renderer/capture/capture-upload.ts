@@ -3,9 +3,6 @@ import { unwrapResult } from "../core/errors.ts";
 import type { PageCapture } from "../core/state.ts";
 import { safeString } from "../core/utilities.ts";
 
-/** Written to a photo's record once. The photo goes there whichever submission is open later. */
-export type UploadDestination = Required<Pick<PageCapture, "remoteSubmissionId" | "remoteOrganizationId">>;
-
 /** The photo's finger and sector, as the API names them. */
 export const capturePosition = ({ metadata }: PageCapture) => ({
   imageType: safeString(metadata?.finger).toUpperCase() || "UNKNOWN",

@@ -71,6 +71,24 @@ export async function directUploadsEnd() {
   }
 }
 
+/**
+ * Continues the capillaroscopy whose photos the main process still holds after a crash of the page. All photos are
+ * sent again, since their upload state was lost; the idempotency key prevents duplicates.
+ */
+export async function resumeDirectUploads() {
+  const photos = state.captures.filter((capture) => capture.remoteSubmissionId);
+  const { remoteSubmissionId: id, remoteOrganizationId: organizationId = null } = photos[0] ?? {};
+  if (!id) return;
+  const submission = { id, images: [] };
+  state.activeCaptureSubmission = submission;
+  state.activeCaptureSubmissionOrganizationId = organizationId;
+  for (const photo of photos) void queueCaptureUpload(photo);
+  const response = await OrbelleDesktopAPI.getSubmission({ organizationId, submissionId: id });
+  // Only the patient and the name are needed. The images would repeat the photos that are listed already.
+  if (response.ok) Object.assign(submission, response.data, { id, images: [] });
+  refreshSelectors();
+}
+
 /** After a successful retry of the viewed photo, the examination continues as it does after a new photo. */
 export async function retryCaptureUpload(capture: PageCapture) {
   if (capture.uploadStatus !== "failed") return;

@@ -89,7 +89,7 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
 }
 
 async function requestPhoto() {
-  // Read before the request: the photo belongs to the patient whose submission is open at this moment.
+  // Sent with the request: the photo belongs to the patient whose submission is open at this moment.
   const remoteSubmissionId = activeCaptureSubmissionId();
   const remoteOrganizationId = state.activeCaptureSubmissionOrganizationId;
   const { selectedFinger: finger, selectedSector: fingerSector, sessionPath } = state;
@@ -99,6 +99,7 @@ async function requestPhoto() {
       finger,
       fingerSector,
       storageMode: remoteSubmissionId ? "temporary" : "session",
+      ...(remoteSubmissionId && { destination: { remoteSubmissionId, remoteOrganizationId } }),
       triggerQualityAssessment: structuredClone(state.quality),
     }),
   );
@@ -109,8 +110,7 @@ async function requestPhoto() {
   }
   addCapture(capture);
   // Queued before the photo is presented, so that a failure of the presentation cannot prevent the upload.
-  if (remoteSubmissionId)
-    void queueCaptureUpload(Object.assign(capture, { remoteSubmissionId, remoteOrganizationId }));
+  if (remoteSubmissionId) void queueCaptureUpload(capture);
   void emitPageEvent("photoTaken", capture);
   if (capture.sessionPath) setSessionPath(capture.sessionPath);
   // Whoever opened a capture or chose another position meanwhile stays there.

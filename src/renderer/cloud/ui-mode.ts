@@ -13,6 +13,7 @@ let cameraTransition = Promise.resolve();
 let latestTransition = 0;
 
 export function initialUiMode(): UiMode {
+  if (state.activeCaptureSubmission) return "capture";
   return state.localRuntime?.enabled || state.settings.lastUiMode === "cloud" ? "cloud" : "capture";
 }
 

@@ -86,8 +86,6 @@ export const CAMERA_TYPE_CAPILLAROSCOPE = CAMERA_TYPE.CAPILLAROSCOPE;
 export interface PageCapture extends CaptureRecord {
   uploadStatus?: "pending" | "uploading" | "uploaded" | "failed";
   uploadError?: string | null;
-  remoteSubmissionId?: string;
-  remoteOrganizationId?: string | null;
   remoteImageId?: string;
   remoteImage?: SubmissionImage | null;
 }
@@ -207,7 +205,9 @@ export const state = {
       manageProjects: false,
     } as Record<string, boolean> | undefined,
   },
-  activeCaptureSubmission: null as SubmissionDetails | null,
+  activeCaptureSubmission: null as
+    | (Partial<SubmissionDetails> & Pick<SubmissionDetails, "id" | "images">)
+    | null,
   activeCaptureSubmissionOrganizationId: null as string | null,
   uploadDialogMode: "upload" as "upload" | "startCapture",
   submissionNameAutoManaged: true,

@@ -1,6 +1,7 @@
 // Uploads the photos of a session folder into a new submission, several at a time and with retries.
+import type { UploadDestination } from "../../shared/contract/index.ts";
 import { uploadRetryDelayMilliseconds } from "../../shared/upload-retry-policy.ts";
-import { capturePosition, type UploadDestination, uploadCapture } from "../capture/capture-upload.ts";
+import { capturePosition, uploadCapture } from "../capture/capture-upload.ts";
 import { renderCaptures } from "../capture/gallery.ts";
 import { mapFriendlyApiError } from "../core/errors.ts";
 import type { PageCapture } from "../core/state.ts";

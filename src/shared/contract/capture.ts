@@ -1,10 +1,18 @@
 import type { QualityAssessment } from "./quality.ts";
 
+/** Written to a photo's record once. The photo is uploaded there, whichever submission is open later. */
+export interface UploadDestination {
+  remoteSubmissionId: string;
+  remoteOrganizationId: string | null;
+}
+
 export interface CaptureRequest {
   finger: string;
   fingerSector: string;
   storageMode: "session" | "temporary";
   triggerQualityAssessment: QualityAssessment | null;
+  /** For a temporary capture. */
+  destination?: UploadDestination;
 }
 
 /** The live quality result that was on screen when the photo was taken. */
@@ -59,7 +67,7 @@ export interface CaptureMetadata {
   measurements?: CaptureMeasurement[];
 }
 
-export interface CaptureRecord {
+export interface CaptureRecord extends Partial<UploadDestination> {
   id: string;
   path: string;
   fileName: string;

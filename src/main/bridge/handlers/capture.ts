@@ -11,6 +11,7 @@ export function captureHandlers() {
         fingerSector: request?.fingerSector || "A",
         storageMode: request?.storageMode === "temporary" ? "temporary" : "session",
         triggerQualityAssessment: request?.triggerQualityAssessment ?? null,
+        destination: request?.destination,
       }),
     "camera:recording-start": (options) => capture().video.startVideoRecording(options),
     "camera:recording-stop": () => capture().video.stopVideoRecording(),

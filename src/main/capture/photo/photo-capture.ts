@@ -101,6 +101,10 @@ export class PhotoCapture {
     const [capture, processingAndSaveMs] = await this.#timed(() =>
       this.#save(session, request.storageMode, { candidates, bestMomentEnabled, payload }),
     );
+    if (request.destination) {
+      capture.remoteSubmissionId = request.destination.remoteSubmissionId;
+      capture.remoteOrganizationId = request.destination.remoteOrganizationId;
+    }
     sessions.add(session, capture);
     log.info("Capture saved", {
       captureId: capture.id,

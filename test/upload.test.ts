@@ -106,7 +106,7 @@ test("the user examines, signs in, files the photos under a new patient, and add
   expect([added, ...photos].map(({ path }) => existsSync(path))).toEqual([false, true, true, true]);
 });
 
-test("closing offers the upload, which survives a failing server and reports what is missing", async () => {
+test("closing offers the upload, which survives a failing server and retries what is missing", async () => {
   await page.locator("#modeCaptureTab").click();
   await waitForLivePicture(page);
   const photos = [await photograph("L2", "B"), await photograph("L5", "A"), await photograph("R3", "A")];
@@ -123,9 +123,9 @@ test("closing offers the upload, which survives a failing server and reports wha
   await page.locator("#uploadButton").click();
   await uploadStatus(`- ${refused.fileName} (R4, D): `);
   expect(await storedPhotos("P-0001")).toEqual(photos.map(asStored));
-  expect(existsSync(refused.path)).toBe(true);
-  await page.getByRole("button", { name: "View capillaroscopy" }).click();
+  await page.locator("#uploadRetryButton").click();
   await web.getByRole("heading", { name: /^P-0001 / }).waitFor();
+  expect(await storedPhotos("P-0001")).toEqual([...photos, refused].map(asStored));
 });
 
 test("with a slow or vanishing server, each added photo ends up saved once, or removed", async () => {

@@ -78,6 +78,7 @@ describe("the destination", () => {
     expect(asked("removeCapture")).toEqual([]);
     expect(stored().uploadPreferredFolderByProject).toEqual({ raynaud: "Month 6" });
 
+    await expect.poll(() => asked("startNewSession")).toHaveLength(1);
     answers.startNewSession = { sessionPath: "/next", captures: photos(1) };
     await emit("onCreateCapillaroscopyWithCameraRequest", {});
     await page.locator("#openUploadDialogButton").click();
@@ -286,7 +287,8 @@ describe("the upload", () => {
     for (const upload of uploads) upload.release();
     await page.locator("#cloudModeRoot").waitFor();
     await settled();
-    expect([asked("createSubmission").length, started, asked("startNewSession").length]).toEqual([1, 5, 1]);
+    expect([asked("createSubmission").length, started]).toEqual([1, 5]);
+    await expect.poll(() => asked("startNewSession")).toHaveLength(1);
   });
 
   it("retries only transient failures, and reports the photos that are missing", async () => {
@@ -307,6 +309,8 @@ describe("the upload", () => {
     expect(await status()).toMatch(
       /: 2 image\(s\).*\n\n- p1\.jpeg \(R3, C\): Refused\n- p2\.jpeg \(R3, C\): Busy$/,
     );
+    await page.locator("#uploadRetryButton").click();
+    await expect.poll(() => attempts).toEqual({ p1: 2, p2: 8, p3: 2 });
     await page.getByRole("button", { name: "View capillaroscopy" }).click();
     await page.locator("#uploadDialog").waitFor({ state: "hidden" });
     expect(await page.locator("#cloudModeRoot").isVisible()).toBe(true);

@@ -173,7 +173,7 @@ function uploadLine({ uploadStatus, uploadError }: PageCapture): HTMLElement | s
 function localCardClass({ metadata, uploadStatus }: PageCapture): string {
   const level = isAcquisitionCoachOn() ? metadata?.triggerQualityAssessment?.qualityLevel : undefined;
   const quality = { BAD: "coach-quality-bad", WARN: "coach-quality-warn", GOOD: "" };
-  const upload = { failed: "upload-failed", uploading: "uploading", uploaded: "uploaded", pending: "" };
+  const upload = { failed: "upload-failed", uploading: "uploading", uploaded: "uploaded" };
   return [level && quality[level], uploadStatus && upload[uploadStatus]].filter(Boolean).join(" ");
 }
 
@@ -196,7 +196,7 @@ function localCard(capture: PageCapture) {
         card,
         element("span", "capture-card-badge saved-badge", translate("captureSavedRemoteLabel")),
       );
-    else if (!uploadStatus || uploadStatus === "pending")
+    else if (!uploadStatus)
       appendCaptureCardBadge(
         card,
         element("span", "capture-card-badge new-badge", translate("captureNewLabel")),

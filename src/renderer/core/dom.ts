@@ -204,6 +204,7 @@ const ELEMENTS = {
   uploadVideosNotice: "element",
   uploadStatus: "element",
   uploadCancelButton: "button",
+  uploadRetryButton: "button",
   uploadButtonTip: "element",
   uploadButton: "button",
   uploadButtonLabel: "element",

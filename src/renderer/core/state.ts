@@ -84,7 +84,7 @@ export const CAMERA_TYPE_CAPILLAROSCOPE = CAMERA_TYPE.CAPILLAROSCOPE;
 
 /** A capture as the page lists it: the upload fields belong to captures that go straight into a submission. */
 export interface PageCapture extends CaptureRecord {
-  uploadStatus?: "pending" | "uploading" | "uploaded" | "failed";
+  uploadStatus?: "uploading" | "uploaded" | "failed";
   uploadError?: string | null;
   remoteImageId?: string;
   remoteImage?: SubmissionImage | null;

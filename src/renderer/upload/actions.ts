@@ -6,8 +6,8 @@ import { setUiMode } from "../cloud/ui-mode.ts";
 import { buildCloudSubmissionUrl, navigateWebviewToBridgePage } from "../cloud/web-view.ts";
 import { dom } from "../core/dom.ts";
 import { unwrapResult } from "../core/errors.ts";
-import { state } from "../core/state.ts";
-import { localModeText, translate, translateWithParams } from "../core/translate.ts";
+import { type PageCapture, state } from "../core/state.ts";
+import { localModeText, translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 import { askToConfirm } from "../dialogs/messages.ts";
 import { ensureSignedIn } from "./account.ts";
@@ -40,22 +40,39 @@ async function viewSubmission(url: string) {
   await setUiMode("cloud", { url, reload: true, direct: true });
 }
 
+/** On a failure the dialog stays open with a report. Closing the dialog starts the next session. */
+async function uploadPhotos(photos: readonly PageCapture[], url: string) {
+  const failures = await uploadInitialCaptures(photos);
+  dialogState.completedUploadUrl = url;
+  if (failures.length > 0) reportInitialUploadFailures(failures);
+  else void viewSubmission(url);
+}
+
 async function uploadSessionPhotos() {
   const photos = state.captures.filter((capture) => !captureIsVideo(capture));
   if (photos.length === 0) throw new Error(localModeText("uploadNoCaptures"));
   const request = submissionCreateRequest();
-  const { organizationId } = request;
   const submissionId = await createSubmission(request);
-  const destination = { remoteSubmissionId: submissionId, remoteOrganizationId: organizationId };
-  const failures = await uploadInitialCaptures(destination, photos);
-  const count = translateWithParams("uploadImagesCount", "", { count: photos.length - failures.length });
-  setUploadStatus(`${localModeText("uploadOk")}: ${count} (submission: ${submissionId})`);
-  // Only after the queue has ended: the main process looks up each photo in the current session.
-  await replaceSession();
-  const url = buildCloudSubmissionUrl(submissionId, organizationId) ?? "";
-  dialogState.completedUploadUrl = url;
-  if (failures.length > 0) reportInitialUploadFailures(failures);
-  else void viewSubmission(url);
+  for (const photo of photos) {
+    photo.remoteSubmissionId = submissionId;
+    photo.remoteOrganizationId = request.organizationId;
+  }
+  await uploadPhotos(photos, buildCloudSubmissionUrl(submissionId, request.organizationId) ?? "");
+}
+
+async function runUpload(upload: () => Promise<void>) {
+  await runWhileBusy("uploadInProgress", () =>
+    upload().catch((error) => showUploadError(error, "uploadError")),
+  );
+  if (dom.uploadDialog.open && dialogState.completedUploadUrl !== null) dom.uploadStatus.focus();
+}
+
+/** Sends the photos of the failure report again, into the same submission. */
+export async function retryFailedUploads() {
+  const { uploadDialogBusy, completedUploadUrl } = dialogState;
+  if (uploadDialogBusy || completedUploadUrl === null) return;
+  const failed = state.captures.filter(({ uploadStatus }) => uploadStatus === "failed");
+  await runUpload(() => uploadPhotos(failed, completedUploadUrl));
 }
 
 async function doStartApiBackedCapture() {
@@ -87,14 +104,8 @@ export async function doUpload() {
   if (isStartCaptureDialogMode() && !(await mayClearCaptures())) return;
   // Checked after the waits, during which the lists may have been reloaded or a second click may have arrived.
   if (dialogState.uploadDialogBusy || !canSubmitUploadAction()) return;
-  if (isStartCaptureDialogMode()) {
-    await runWhileBusy("startCapillaroscopyCreating", () =>
-      doStartApiBackedCapture().catch((error) => showUploadError(error, "startCapillaroscopyCreateError")),
-    );
-  } else {
-    await runWhileBusy("uploadInProgress", () =>
-      uploadSessionPhotos().catch((error) => showUploadError(error, "uploadError")),
-    );
-  }
-  if (dom.uploadDialog.open && dialogState.completedUploadUrl !== null) dom.uploadStatus.focus();
+  if (!isStartCaptureDialogMode()) return runUpload(uploadSessionPhotos);
+  await runWhileBusy("startCapillaroscopyCreating", () =>
+    doStartApiBackedCapture().catch((error) => showUploadError(error, "startCapillaroscopyCreateError")),
+  );
 }

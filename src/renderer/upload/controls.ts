@@ -73,6 +73,8 @@ function syncUploadDialogControls() {
   dom.uploadFields.inert = locked;
   dom.cloudRefreshButton.disabled = locked;
   dom.uploadCancelButton.disabled = busy;
+  dom.uploadRetryButton.disabled = busy;
+  dom.uploadRetryButton.classList.toggle("hidden", completedUploadUrl === null);
   dom.uploadButton.disabled = busy || (completedUploadUrl === null && !canSubmitUploadAction());
   // The tooltip is on the wrapper, because a disabled button receives no pointer events.
   dom.uploadButtonTip.title = primaryButtonTip();

@@ -1,4 +1,5 @@
 // Opens and closes the upload dialog.
+import { replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
 import { dom } from "../core/dom.ts";
 import { unwrapResult } from "../core/errors.ts";
 import { state } from "../core/state.ts";
@@ -11,6 +12,7 @@ import {
   abandonLoads,
   canUpload,
   dialogState,
+  isDestinationLocked,
   selectedOrganizationId,
   uploadDialogGeneration,
 } from "./dialog-state.ts";
@@ -37,9 +39,8 @@ export async function openUploadDialog({
   resetStartFields = false,
   organizationId,
 }: OpenOptions = {}) {
-  if (dialogState.uploadDialogBusy) return;
+  if (isDestinationLocked()) return;
   abandonLoads();
-  dialogState.completedUploadUrl = null;
   dialogState.uploadDialogOpening = true;
   state.uploadDialogMode = mode;
   if (resetStartFields) resetStartCaptureFields();
@@ -82,8 +83,11 @@ export function registerUploadCancelGuard() {
     // The event is queued, so the dialog may be open again by now.
     if (dom.uploadDialog.open) return;
     abandonLoads();
-    if (dialogState.completedUploadUrl !== null) resetStartCaptureFields();
+    if (dialogState.completedUploadUrl === null) return;
     dialogState.completedUploadUrl = null;
+    resetStartCaptureFields();
+    // Not earlier: an upload, or its retry, needs the photo's record in the main process's current session.
+    void whileCapturingIsPaused(replaceSession);
   });
 }
 

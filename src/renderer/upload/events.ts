@@ -3,7 +3,7 @@ import { dom } from "../core/dom.ts";
 import { onPageEvent } from "../core/page-events.ts";
 import { state } from "../core/state.ts";
 import { doLogin, doLogout, handleAuthSessionChanged, renderAuthSection } from "./account.ts";
-import { doUpload } from "./actions.ts";
+import { doUpload, retryFailedUploads } from "./actions.ts";
 import { refreshUploadAvailability } from "./controls.ts";
 import { createFolderFlow, createPatientFlow, createProjectFlow } from "./creation.ts";
 import { closeUploadDialog, openUploadDialog, registerUploadCancelGuard } from "./dialog.ts";
@@ -48,6 +48,7 @@ function registerButtonEvents() {
   dom.createProjectButton.addEventListener("click", () => void createProjectFlow());
   dom.createFolderButton.addEventListener("click", () => void createFolderFlow());
   dom.uploadButton.addEventListener("click", () => void doUpload());
+  dom.uploadRetryButton.addEventListener("click", () => void retryFailedUploads());
   dom.uploadCancelButton.addEventListener("click", closeUploadDialog);
 }
 

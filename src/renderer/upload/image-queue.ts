@@ -1,5 +1,4 @@
 // Uploads the photos of a session folder into a new submission, several at a time and with retries.
-import type { UploadDestination } from "../../shared/contract/index.ts";
 import { uploadRetryDelayMilliseconds } from "../../shared/upload-retry-policy.ts";
 import { capturePosition, uploadCapture } from "../capture/capture-upload.ts";
 import { renderCaptures } from "../capture/gallery.ts";
@@ -24,16 +23,13 @@ async function uploadInitialCaptureWithRetries(capture: PageCapture) {
 }
 
 /** Returns the captures that could not be uploaded, each with its `uploadError`. */
-export async function uploadInitialCaptures(
-  destination: UploadDestination,
-  captures: readonly PageCapture[],
-): Promise<PageCapture[]> {
+export async function uploadInitialCaptures(captures: readonly PageCapture[]): Promise<PageCapture[]> {
   const failures: PageCapture[] = [];
   const waiting = captures.values();
   let done = 0;
   const work = async () => {
     for (const capture of waiting) {
-      Object.assign(capture, destination, { uploadStatus: "uploading", uploadError: null });
+      Object.assign(capture, { uploadStatus: "uploading", uploadError: null });
       renderCaptures();
       await uploadInitialCaptureWithRetries(capture).catch((error) => {
         Object.assign(capture, { uploadStatus: "failed", uploadError: mapFriendlyApiError(error) });

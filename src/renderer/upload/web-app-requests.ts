@@ -20,15 +20,15 @@ import { translate } from "../core/translate.ts";
 import { newCapillaroscopyCameraWorkflow, safeString } from "../core/utilities.ts";
 import { showErrorDialog } from "../dialogs/messages.ts";
 import { openUploadDialog, resetStartCaptureFields } from "./dialog.ts";
-import { dialogState } from "./dialog-state.ts";
+import { isDestinationLocked } from "./dialog-state.ts";
 
 /** Raised by every request, so that the request made last decides which capillaroscopy is open. */
 let requestGeneration = 0;
 
-/** Returns a function that tells whether the request must be dropped. A running upload needs its session. */
+/** Returns a function that tells whether the request must be dropped. An upload from the dialog needs its session. */
 function beginRequest(): () => boolean {
   const generation = ++requestGeneration;
-  return () => generation !== requestGeneration || dialogState.uploadDialogBusy;
+  return () => generation !== requestGeneration || isDestinationLocked();
 }
 
 export async function handleCreateCapillaroscopyRequest(request: CreateCapillaroscopyWithCameraRequest) {

@@ -32,7 +32,7 @@ for (const { name, path } of files) {
     platform: "node",
     format: "esm",
     target: "node20",
-    external: [...external, "oidc-provider", "pg", "ws", "playwright-core"],
+    external: [...external, "oidc-provider", "pg", "playwright-core"],
     logLevel: "warning",
   });
   const { status } = spawnSync(process.execPath, ["--expose-gc", outfile], { stdio: "inherit", env });

@@ -24,6 +24,7 @@ export const external = [
   "sharp",
   "socks",
   "undici",
+  "ws",
 ];
 
 async function besideMain() {

@@ -1,6 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readdirSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync } from "node:fs";
 import type { Page } from "playwright-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
@@ -87,7 +86,7 @@ async function decoderPages() {
   return { devTools, targets: targetInfos.filter(({ url }) => url.endsWith("wifi-decoder.html")) };
 }
 
-test("nothing is contacted until Wi-Fi is switched on; then the first microscope opens by itself", async () => {
+test("no microscope is found until Wi-Fi is switched on; then the first one opens by itself", async () => {
   expect(unwrap(await page.evaluate(() => OrbelleDesktopAPI.probeWifiCameras())).cameras).toEqual([]);
   await wifiSwitch().check();
   await waitForLivePicture(page);
@@ -96,6 +95,29 @@ test("nothing is contacted until Wi-Fi is switched on; then the first microscope
     "Air H.264 (127.0.0.1)",
   ]);
   expect(await page.locator("#cameraStatus").textContent()).toContain("Streaming from Air JPEG via Wi-Fi");
+});
+
+test("the magnification, the LED and the button of a Wi-Fi Dino-Lite work", async () => {
+  await open(JPEG);
+  const first = readPhotoExif((await takePhoto(page)).path)!;
+  expect(first).toMatchObject({ magnification: 160 });
+
+  // The reading and the press arrive in order, so the photo must carry the new scale.
+  await expect.poll(() => page.locator("#captureButton").isEnabled()).toBe(true);
+  const photos = async () => (await currentSession(page)).captures;
+  jpeg.play("magnification", 80);
+  jpeg.play("button");
+  await expect.poll(photos).toHaveLength(2);
+  const second = readPhotoExif((await photos())[1]!.path)!;
+  expect(second.wholeWidthMillimeters).toBeCloseTo(2 * first.wholeWidthMillimeters!, 3);
+
+  for (const mode of [0, 1]) {
+    await page.locator("#dinoLedToggleButton").click();
+    await expect
+      .poll(() => page.locator("#dinoLedToggleButton").getAttribute("aria-pressed"))
+      .toBe(String(mode === 1));
+    expect(jpeg.ledMode).toBe(mode);
+  }
 });
 
 describe.each(KINDS)("$name", (kind) => {
@@ -127,17 +149,20 @@ describe.each(KINDS)("$name", (kind) => {
   test.each([
     ["stall", "Wi-Fi video stopped producing decoded frames; reconnecting"],
     ["unplug", expect.any(String)],
-  ] as const)("announces a %s, keeps the recording and recovers", async (fault, message) => {
-    await open(kind);
-    let end = () => {};
-    await record(() => {
-      end = microscope.play(fault);
-    });
-    await expect.poll(messages("recovering")).toEqual([message]);
-    end();
-    await expect.poll(messages("ready")).toEqual([`Streaming from ${name}`]);
-    await waitForLivePicture(page);
-  });
+  ] as const)(
+    "after the event %s, announces the loss, keeps the recording and recovers",
+    async (fault, message) => {
+      await open(kind);
+      let end = () => {};
+      await record(() => {
+        end = microscope.play(fault);
+      });
+      await expect.poll(messages("recovering")).toEqual([message]);
+      end();
+      await expect.poll(messages("ready")).toEqual([`Streaming from ${name}`]);
+      await waitForLivePicture(page);
+    },
+  );
 });
 
 test("a JPEG that cannot be decoded stops the camera and keeps the recording", async () => {
@@ -193,7 +218,5 @@ test("closing the window during an H.264 recording keeps the video and ends the 
   const { outputPath } = await recordingStatus();
   await page.close();
   expect(await program.ended).toBe(0);
-  expect(readdirSync(join(outputPath!, "..")).map((file) => join(outputPath!, "..", file))).toContain(
-    outputPath,
-  );
+  expect(existsSync(outputPath!)).toBe(true);
 });

@@ -20,6 +20,7 @@ export function limitIdleConnections(server: Server): void {
     socket.once("close", () => idle.delete(socket));
     add(socket);
   });
+  server.prependListener("upgrade", ({ socket }) => idle.delete(socket));
   server.prependListener("request", ({ socket }, response) => {
     idle.delete(socket);
     response.once("close", () => add(socket));

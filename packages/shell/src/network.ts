@@ -166,11 +166,12 @@ export class PageNetwork implements Network {
     if (!this.#addresses.isOwn(request.url)) {
       return resourceType === "Document" && this.documents.embeds(frameId) ? embeddable(entries) : entries;
     }
+    const portSources = `${this.portOrigin} ${this.portOrigin.replace("http", "ws")}`;
     return entries.map(({ name, value }) => ({
       name,
       value:
         name === "content-security-policy"
-          ? value.replace(/(^|;\s*)connect-src (?:'none')?/, `$1connect-src ${this.portOrigin} `)
+          ? value.replace(/(^|;\s*)connect-src (?:'none')?/, `$1connect-src ${portSources} `)
           : value,
     }));
   }

@@ -1,29 +1,28 @@
+import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
+import { WebSocket } from "ws";
 import { PortServer } from "./ports.ts";
 
 const ORIGIN = "https://app.test";
 
-test("an upload needs the application's origin and an unused token of an open port", async () => {
+test("a port's WebSocket needs the application's origin and an unused token, and closes with the port", async () => {
   const server = await PortServer.start(ORIGIN);
   onTestFinished(() => server.stop());
   const { port, address } = server.open();
-  const messages: unknown[] = [];
-  port.on("message", (message) => messages.push(message));
-  const upload = (url: string, n: number, origin = ORIGIN) =>
-    fetch(`${url}?${encodeURIComponent(JSON.stringify({ n }))}`, {
-      method: "POST",
-      headers: { origin },
-      body: new Uint8Array([n]),
-    });
+  const connect = async (url: string, origin = ORIGIN) => {
+    const socket = new WebSocket(url, { origin });
+    await once(socket, "open");
+    return socket;
+  };
 
-  expect((await upload(address, 1, "https://other.test")).status).toBe(403);
-  const second = await (await upload(address, 2)).text();
-  expect((await upload(address, 3)).status).toBe(403);
-  const third = await (await upload(second, 4)).text();
+  await expect(connect(address, "https://other.test")).rejects.toThrow();
+  await expect(connect(`${address}x`)).rejects.toThrow();
+  const socket = await connect(address);
+  await expect(connect(address)).rejects.toThrow();
+
+  socket.send(`{"n":1}`);
+  socket.send(new Uint8Array([2, 3]));
+  expect(await once(port, "message")).toEqual([{ n: 1, data: new Uint8Array([2, 3]) }]);
   port.close();
-  expect((await upload(third, 5)).status).toBe(403);
-  expect(messages).toEqual([
-    { n: 2, data: new Uint8Array([2]) },
-    { n: 4, data: new Uint8Array([4]) },
-  ]);
+  await once(socket, "close");
 });

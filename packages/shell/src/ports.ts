@@ -1,10 +1,11 @@
 // Message ports to pages. Video frames are too large for the DevTools pipe, so they use HTTP on 127.0.0.1: messages
-// to the page are one streaming response, and each message with `data` from the page is a POST request. Any local
-// process can reach that server, so every request needs a single-use token and the application's Origin header.
+// to the page are one streaming response, and messages with `data` from the page use a WebSocket. Any local
+// process can reach that server, so each connection needs a single-use token and the application's Origin header.
 import { randomBytes } from "node:crypto";
 import { EventEmitter, once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
 import type { Port, PortEvents, PortMessage } from "./api.ts";
 import { limitIdleConnections } from "./idle-connections.ts";
 import { packFrame } from "./page/wire.ts";
@@ -13,33 +14,41 @@ const LOOPBACK = "127.0.0.1";
 const BLOCK = 64 * 1024;
 const MAX_UPLOAD_BYTES = 256 * 1024 * 1024;
 
-const newPath = () => `/${randomBytes(24).toString("base64url")}`;
-
 export class PortServer {
   readonly #server: Server;
+  /** Ports by token, until the token has been used for the stream or for the WebSocket. */
   readonly #waiting = new Map<string, PagePort>();
-  /** Ports by the path of their next upload. */
   readonly #uploads = new Map<string, PagePort>();
   readonly #open = new Set<PagePort>();
 
   private constructor(pageOrigin: string) {
+    const redeem = (tokens: Map<string, PagePort>, { url = "", headers }: IncomingMessage) => {
+      const port = headers.origin === pageOrigin ? tokens.get(url) : undefined;
+      if (port) tokens.delete(url);
+      return port;
+    };
     this.#server = createServer((request, response) => {
-      const [path = "", query = ""] = (request.url ?? "").split("?");
-      const isUpload = request.method === "POST";
-      const tokens = isUpload ? this.#uploads : this.#waiting;
-      const port = request.headers.origin === pageOrigin ? tokens.get(path) : undefined;
+      const port = redeem(this.#waiting, request);
       if (!port) {
         response.writeHead(403).end();
         return;
       }
-      tokens.delete(path);
       response.writeHead(200, {
         "Access-Control-Allow-Origin": pageOrigin,
         "Cache-Control": "no-store",
         "Content-Type": "application/octet-stream",
       });
-      if (!isUpload) port.connect(response);
-      else this.#receiveUpload(port, query, request, response).catch(() => response.destroy());
+      port.connect(response);
+    });
+    this.#server.on("upgrade", (request, socket, head) => {
+      const port = redeem(this.#uploads, request);
+      if (!port) {
+        socket.destroy();
+        return;
+      }
+      port.once("close", () => socket.destroy());
+      socket.on("error", () => port.close()).on("close", () => port.close());
+      void this.#acceptUploads(port, request, socket, head);
     });
   }
 
@@ -57,14 +66,14 @@ export class PortServer {
 
   /** Creates a port and the single-use URL from which the page reads its messages. */
   open(): { port: PagePort; address: string } {
-    const path = newPath();
+    const path = `/${randomBytes(24).toString("base64url")}`;
     const port = new PagePort();
     this.#waiting.set(path, port);
     this.#uploads.set(path, port);
     this.#open.add(port);
     port.once("close", () => {
       this.#waiting.delete(path);
-      for (const [upload, owner] of this.#uploads) if (owner === port) this.#uploads.delete(upload);
+      this.#uploads.delete(path);
       this.#open.delete(port);
     });
     return { port, address: this.origin + path };
@@ -76,21 +85,25 @@ export class PortServer {
     this.#server.closeAllConnections();
   }
 
-  /** The query holds the message's fields as JSON, and the body its `data`. The response is the next upload's URL. */
-  async #receiveUpload(port: PagePort, query: string, request: IncomingMessage, response: ServerResponse) {
-    const fields = JSON.parse(decodeURIComponent(query));
-    const length = Number(request.headers["content-length"]);
-    if (!(length <= MAX_UPLOAD_BYTES)) throw new RangeError("The message is too large");
-    const data = Buffer.allocUnsafeSlow(length);
-    let filled = 0;
-    request.on("data", (chunk: Buffer) => {
-      filled += chunk.copy(data, filled);
+  /** Each port message is two WebSocket messages: its fields as JSON text, then its `data`. */
+  async #acceptUploads(
+    port: PagePort,
+    request: IncomingMessage,
+    socket: Duplex,
+    head: Buffer,
+  ): Promise<void> {
+    // `ws` unmasks with the native `bufferutil` if that is installed, which matters at 100 MB per second.
+    const { WebSocketServer } = await import("ws");
+    const server = new WebSocketServer({ noServer: true, maxPayload: MAX_UPLOAD_BYTES });
+    server.handleUpgrade(request, socket, head, (webSocket) => {
+      let fields = {};
+      webSocket.on("error", () => port.close());
+      webSocket.on("message", (bytes: Buffer, isBinary) => {
+        if (isBinary)
+          port.receive({ ...fields, data: new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.length) });
+        else fields = JSON.parse(String(bytes));
+      });
     });
-    await once(request, "end");
-    const path = newPath();
-    if (!port.closed) this.#uploads.set(path, port);
-    response.end(this.origin + path);
-    port.receive({ ...fields, data: new Uint8Array(data.buffer) });
   }
 }
 

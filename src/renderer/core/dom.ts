@@ -14,7 +14,6 @@ const ELEMENTS = {
   openExistingSessionButton: "button",
   openCurrentSessionFolderButton: "button",
   closeSessionButton: "button",
-  openCaptureButton: "button",
   discardCaptureButton: "button",
   openSettingsButton: "button",
   // Screen roots

@@ -92,6 +92,7 @@ export async function resumeDirectUploads() {
 /** After a successful retry of the viewed photo, the examination continues as it does after a new photo. */
 export async function retryCaptureUpload(capture: PageCapture) {
   if (capture.uploadStatus !== "failed") return;
+  void OrbelleDesktopAPI.retryProxyAuthentication();
   const uploaded = await queueCaptureUpload(capture);
   if (uploaded && state.settings.autoAdvancePhotos && state.selectedCaptureId === capture.id) {
     const autoResumeMs = currentCaptureReviewMilliseconds();

@@ -36,6 +36,7 @@ function handleCloudNavigationKeyDown(event: KeyboardEvent) {
 function retryCloudWebviewAfterFailure() {
   const url = failedCloudUrl() || undefined;
   hideCloudLoadError();
+  void OrbelleDesktopAPI.retryProxyAuthentication();
   void loadCloudWebviewUrl(url);
   focusCloudWebview();
 }

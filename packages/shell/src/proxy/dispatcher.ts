@@ -10,7 +10,7 @@ export function createDispatcher(
   upstream: Upstream,
   forwarder: Forwarder,
   lookup?: LookupFunction,
-): Dispatcher {
+): Pick<Dispatcher, "dispatch"> {
   const open = async (target: URL) => {
     const socket = await upstream.tunnel(target, lookup);
     if (target.protocol === "http:") return socket;
@@ -30,9 +30,12 @@ export function createDispatcher(
     token: authorization(forwarder.credentials)["proxy-authorization"],
     proxyTunnel: false,
   });
-  return tunnels.compose((dispatch) => (options, handler) => {
-    const target = new URL(String(options.origin));
-    const isForwarded = target.protocol === "http:" && !isAlwaysDirect(target);
-    return isForwarded ? plain.dispatch(options, handler) : dispatch(options, handler);
-  });
+  // Not `Dispatcher.compose`, which merges a response's Set-Cookie headers when used with the global `fetch`.
+  return {
+    dispatch(options, handler) {
+      const target = new URL(String(options.origin));
+      const isForwarded = target.protocol === "http:" && !isAlwaysDirect(target);
+      return (isForwarded ? plain : tunnels).dispatch(options, handler);
+    },
+  };
 }

@@ -1,0 +1,300 @@
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { photo } from "../../../packages/api-server/test/client.ts";
+import { startLocalApi } from "../../../test/cloud/api.ts";
+import type { Fault } from "../../../test/cloud/fault-proxy.ts";
+import { authorize } from "../../../test/cloud/identity-provider.ts";
+import { CLOUD_CONFIG, startTestCloud, type TestCloud, USERS } from "../../../test/cloud/index.ts";
+import { MemoryCredentialStore } from "../../../test/cloud/memory-credential-store.ts";
+import { fetchThrough } from "../foundation/network.ts";
+import { type CloudConfig, OrbelleCloudService } from "./cloud-service.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "cloud-service-"));
+let cloud: TestCloud;
+let eva: OrbelleCloudService;
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  fetchThrough({
+    fetch: (url, init) => (String(url).startsWith("https:") ? cloud.gateway.fetch : fetch)(url, init),
+  });
+  await cloud.api.seedOrganization({ id: "---template---", name: "A template", members: { eva: [] } });
+  await cloud.api.seedOrganization({ id: "ward", name: "Ward", members: { eva: ["PATIENTS_CREATOR"] } });
+  await cloud.api.seedOrganization({
+    id: "clinic",
+    name: "clinic",
+    members: { eva: ["ORGANIZATION_ADMIN"] },
+    config: { PATIENT_ID_MODE: "ONLY_WITH_ID" },
+    inputsValidationConfig: {
+      submissionNameValidationJSRegex: "V[0-9]+",
+      submissionNameValidationMessageKey: "visitNumber",
+      submissionDescriptionAllowed: false,
+    },
+  });
+});
+beforeEach(async () => {
+  cloud.faults.reset();
+  eva = await cloud.client("eva");
+});
+afterAll(async () => {
+  await cloud.stop();
+  rmSync(folder, { recursive: true });
+});
+
+function newService(config: Partial<CloudConfig> = {}, credentialStore = new MemoryCredentialStore()) {
+  const options = { storageDir: mkdtempSync(join(folder, "user-")), appVersion: "1.2.3", credentialStore };
+  return new OrbelleCloudService({ ...CLOUD_CONFIG, ...config }, options);
+}
+
+describe("sign-in through the identity provider", () => {
+  async function beginSignIn(service: OrbelleCloudService) {
+    const flow = service.createAuth0Flow();
+    return { flow, callback: await authorize(cloud.gateway.fetch, flow.authorizeUrl, "max") };
+  }
+
+  test("gives a token that the API accepts, and a code works only once", async () => {
+    const service = newService();
+    const { flow, callback } = await beginSignIn(service);
+    expect(await service.completeAuth0Login(flow, `orbelle://AUTH/callback${callback.search}`)).toMatchObject(
+      {
+        authenticated: true,
+        tokenStored: true,
+        user: { ...USERS.max, sub: "max" },
+      },
+    );
+    await expect(service.completeAuth0Login(flow, callback.href)).rejects.toThrow("exchange failed (400)");
+    expect(await service.validateToken()).toBe(true);
+  });
+
+  test("refuses a callback or verifier of another flow", async () => {
+    const service = newService();
+    const { flow, callback } = await beginSignIn(service);
+    for (const [url, message] of [
+      [
+        `https://evil.test/desktop-auth-callback${callback.search}`,
+        "Callback URL does not match redirect URI",
+      ],
+      [`orbelle://auth/callback/${callback.search}`, "Callback URL does not match redirect URI"],
+      [callback.href.replace(flow.state, "0"), "Invalid Auth0 state"],
+      [callback.href.replace("code=", "error="), "Auth0 callback does not include code"],
+    ] as const) {
+      await expect(service.completeAuth0Login(flow, url)).rejects.toThrow(message);
+    }
+    const { verifier } = service.createAuth0Flow();
+    await expect(service.completeAuth0Login({ ...flow, verifier }, callback.href)).rejects.toThrow("(400)");
+    expect(service.getSession().authenticated).toBe(false);
+  });
+});
+
+test("local sign-in creates the first user once, and takes the password as typed", async () => {
+  const api = await startLocalApi();
+  onTestFinished(api.stop);
+  const store = new MemoryCredentialStore();
+  const service = newService({ apiURL: api.url, useLocalLogin: true }, store);
+  const user = { name: "Eva", email: " eva@clinic.test ", password: " correct horse " };
+  expect(await service.getLocalSetupStatus()).toEqual({ setupRequired: true });
+  expect((await service.createFirstLocalUser(user)).user).toMatchObject({
+    name: "Eva",
+    email: "eva@clinic.test",
+  });
+  await expect(service.createFirstLocalUser(user)).rejects.toThrow("errorCode=LOCAL_SETUP_ALREADY_COMPLETE");
+
+  await service.logout();
+  await expect(service.localLogin(user.email, "correct horse")).rejects.toThrow(
+    "LOCAL_LOGIN_INVALID_CREDENTIALS",
+  );
+  await service.localLogin(user.email, user.password);
+  expect(await service.validateToken()).toBe(true);
+  expect(await store.list("Orbelle desktop")).toMatchObject([{ account: "eva@clinic.test" }]);
+});
+
+describe("the session", () => {
+  test.each([
+    [403, true],
+    [401, false],
+  ])("after a %i is still there: %s", async (status, kept) => {
+    const store = new MemoryCredentialStore();
+    const service = newService({}, store);
+    await service.acceptLocalSessionToken(cloud.tokenFor("eva"));
+    cloud.faults.inject(/roles/, { status });
+    expect(await service.validateToken()).toBe(false);
+    expect(service.getSession().authenticated).toBe(kept);
+    expect(await store.list("Orbelle cloud")).toHaveLength(kept ? 1 : 0);
+  });
+
+  test("ends at the token's expiry, without a request", async () => {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 86_400_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    await expect(eva.workspace.cloudBootstrap()).rejects.toThrow("Authentication required");
+    expect(eva.getSession()).toMatchObject({ authenticated: false, user: null });
+    expect(cloud.faults.requests()).toEqual([]);
+  });
+
+  test("of the next user is neither used nor ended by an earlier request", async () => {
+    const bearer = `Bearer ${eva.getSessionToken()}`;
+    cloud.faults.inject(/roles/, async () => {
+      await eva.acceptLocalSessionToken(cloud.tokenFor("max"));
+      return { status: 503 };
+    });
+    cloud.faults.inject(/roles/, { status: 401 });
+    await eva.validateToken();
+    expect(cloud.faults.requests().map(({ headers }) => headers.authorization)).toEqual([bearer, bearer]);
+    expect(eva.getSession()).toMatchObject({ authenticated: true, user: USERS.max });
+  });
+});
+
+describe("a failing request", () => {
+  const send = {
+    GET: () => eva.submissions.getSubmission({ submissionId: "s1" }),
+    POST: () => eva.workspace.createProject({ name: "Study" }),
+  };
+  const tooMany = { status: 429, headers: { "retry-after": "120" } };
+  const refused = { status: 403, body: { errorCode: "USER_DISABLED" } };
+
+  test.each<[keyof typeof send, Fault, number, object]>([
+    ["GET", tooMany, 4, { httpStatus: 429, retryable: true, retryAfterMs: 120_000 }],
+    ["GET", refused, 1, { code: "USER_DISABLED", retryable: false }],
+    [
+      "POST",
+      { status: 503, body: "Down" },
+      1,
+      { message: "HTTP 503 Service Unavailable: Down", retryable: true },
+    ],
+    ["POST", "reset", 1, { retryable: true }],
+  ])("%s with %j is sent %i times", async (method, fault, attempts, error) => {
+    cloud.faults.inject(/./, fault, Number.POSITIVE_INFINITY);
+    await expect(send[method]()).rejects.toMatchObject(error);
+    expect(cloud.faults.requests()).toHaveLength(attempts);
+  });
+
+  test("times out after 15 seconds without a response", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    cloud.faults.inject(/./, () => new Promise(() => vi.advanceTimersByTime(15_000)));
+    await expect(send.POST()).rejects.toMatchObject({
+      message: "Request timed out after 15000ms",
+      retryable: true,
+    });
+  });
+});
+
+describe("the workspace", () => {
+  test("offers the private one first, and falls back to the first organisation", async () => {
+    const { organizations, selectedOrganizationId } = await eva.workspace.cloudBootstrap("---template---");
+    expect(organizations.map(({ id }) => id)).toEqual(["private", "clinic", "ward"]);
+    expect(selectedOrganizationId).toBe("clinic");
+  });
+
+  test("that is private is requested without an organisation header or roles", async () => {
+    const { userPermissions } = await eva.workspace.cloudBootstrap("private");
+    expect(Object.values(userPermissions)).not.toContain(false);
+    expect(cloud.faults.requests().filter(({ headers }) => "x-orbl-organization" in headers)).toEqual([]);
+    expect(cloud.faults.requests(/roles/)).toEqual([]);
+  });
+
+  test("has the permissions of the user's roles, and only projects that take a capillaroscopy", async () => {
+    cloud.faults.inject(/admin\/users/, { status: 403 });
+    const project = (id: string, type = "mixed_collection") => ({ id, name: id, type });
+    const projects = [project("Z"), project("b"), project("read"), project("other", "STUDY")];
+    const granted = { Z: ["UPDATE"], b: ["CREATE_SUBMISSIONS"], read: ["READ"], other: ["ADMIN"] };
+    cloud.faults.inject(/my-projects$/, { status: 200, body: projects });
+    cloud.faults.inject(/permissions$/, { status: 200, body: granted });
+    expect(await eva.workspace.cloudBootstrap("ward")).toMatchObject({
+      userPermissions: { admin: false, createPatients: true, managePatients: false, createProjects: false },
+      projects: [
+        { id: "b", permissions: { createFolders: false } },
+        { id: "Z", permissions: { createFolders: true } },
+      ],
+    });
+  });
+
+  test("files a submission under a new patient, project and folder by the organisation's rules", async () => {
+    const { workspace, submissions } = eva;
+    const organizationId = "clinic";
+    await expect(workspace.createPatient({ organizationId })).rejects.toThrow("requires a custom patient ID");
+    const { id: patientId } = await workspace.createPatient({ organizationId, patientId: "ab/12" });
+    const { id: projectId } = await workspace.createProject({ organizationId, name: "Study" });
+    const { id: parentFolderId } = await workspace.createFolder({ organizationId, projectId, name: "2026" });
+    const { id: folderId } = await workspace.createFolder({
+      organizationId,
+      projectId,
+      parentFolderId,
+      name: "May",
+    });
+    expect(await workspace.cloudFolders(projectId, organizationId)).toMatchObject([
+      { folder: { name: "2026" }, children: [{ folder: { id: folderId, parentFolderId } }] },
+    ]);
+
+    const request = { organizationId, patientId, projectId, folderId, description: "Private note" };
+    await expect(submissions.createSubmission({ ...request, name: "Eva" })).rejects.toThrow("(visitNumber)");
+    await expect(submissions.createSubmission({ organizationId: "other", name: "V1" })).rejects.toThrow(
+      "unavailable",
+    );
+    const { submissionId } = await submissions.createSubmission({ ...request, name: " V1 " });
+    expect(await submissions.getSubmission({ organizationId, submissionId })).toMatchObject({
+      ...{ name: "V1", patientId: "AB/12", projectId, folderId },
+      description: null,
+    });
+  });
+
+  test("numbers a patient without an id", async () => {
+    expect(await eva.workspace.createPatient({ organizationId: "ward" })).toEqual({ id: "!1", number: 1 });
+    cloud.faults.inject(/patients/, { status: 200, body: "17" });
+    expect(await eva.workspace.createPatient({})).toEqual({ id: "!17", number: 17 });
+  });
+});
+
+describe("an upload", () => {
+  async function setUp(fingerSector: "B" | "NONE") {
+    const bytes = await photo();
+    const captureUuid = randomUUID();
+    const path = join(folder, captureUuid);
+    writeFileSync(path, bytes);
+    const capture = {
+      id: "c1",
+      path,
+      fileName: "R3.jpeg",
+      metadata: { finger: "R3", fingerSector, captureUuid },
+    } as const;
+    const target = await eva.submissions.createSubmission({ name: "Visit" });
+    return {
+      bytes,
+      captureUuid,
+      target,
+      upload: () => eva.submissions.uploadSubmissionImage(target, capture),
+    };
+  }
+
+  test("cut at every stage and repeated leaves exactly one identical image", async () => {
+    const { bytes, captureUuid, target, upload } = await setUp("B");
+    for (const fault of ["reset", "cut-request", "drop-response", "cut-response"] as const) {
+      cloud.faults.inject(/images/, fault);
+      await expect(upload(), fault).rejects.toMatchObject({ retryable: true });
+    }
+    const { imageId } = await upload();
+    expect(cloud.faults.requests(/images/).at(-1)?.headers["idempotency-key"]).toBe(`"${captureUuid}"`);
+    await cloud.api.restart();
+
+    const { images } = await eva.submissions.getSubmission(target);
+    expect(images).toMatchObject([{ imageId, imageType: "R3", quadrant: "B", imageWidth: 640 }]);
+    const urls = await eva.submissions.getSubmissionImagesPresignedUrls(target.submissionId);
+    expect(bytes.equals(Buffer.from(await (await cloud.gateway.fetch(urls[imageId]!)).arrayBuffer()))).toBe(
+      true,
+    );
+  });
+
+  test("without a sector has no quadrant, and its deletion survives a lost response", async () => {
+    const { target, upload } = await setUp("NONE");
+    const { imageId } = await upload();
+    expect(cloud.faults.requests(/images\/R3$/)).toHaveLength(1);
+    await expect(eva.submissions.deleteSubmissionImage({ ...target, imageId: ".." })).rejects.toThrow(
+      "not a valid id",
+    );
+    cloud.faults.inject(/^DELETE/, "drop-response");
+    await eva.submissions.deleteSubmissionImage({ ...target, imageId });
+    expect((await eva.submissions.getSubmission(target)).images).toEqual([]);
+  });
+});

@@ -1,0 +1,88 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { type CloudProgram, startTestCloud, type TestCloud, USERS } from "./cloud/index.ts";
+import { unwrap } from "./steps.ts";
+
+let cloud: TestCloud;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+});
+afterEach(() => cloud.faults.reset());
+afterAll(() => cloud.stop());
+
+const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: undefined };
+const storedSessions = ({ computer }: CloudProgram) => computer.keyring.list("Orbelle cloud");
+
+async function isSignedIn({ page }: CloudProgram): Promise<boolean> {
+  return unwrap(await page.evaluate(() => OrbelleDesktopAPI.getAuthSession())).authenticated;
+}
+
+async function signIn(program: CloudProgram) {
+  const result = program.page.evaluate(() => OrbelleDesktopAPI.login({}));
+  await program.signInThroughBrowser("max");
+  return unwrap(await result);
+}
+
+function filesContaining(folder: string, secret: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((path) => readFileSync(path).includes(secret));
+}
+
+test("a sign-in survives a restart without a network, and so does a sign-out", async () => {
+  let program = await cloud.startProgram({ settings: { lastUiMode: "capture" } });
+  expect(await signIn(program)).toMatchObject({ tokenStored: true, user: USERS.max });
+  const [stored] = await storedSessions(program);
+  const { token } = JSON.parse(stored!.password);
+
+  cloud.gateway.setOffline(true);
+  program = await program.restart();
+  await expect.poll(program.log).toContain("Auth token validation failed");
+  await program.page.locator("#modeCaptureTab").click();
+  await expect.poll(() => program.page.locator("#authUser").textContent()).toContain(USERS.max.name);
+  expect(await isSignedIn(program)).toBe(true);
+  cloud.gateway.setOffline(false);
+
+  await program.page.evaluate(() => OrbelleDesktopAPI.updateSettings({ language: "de" }));
+  const workspace = unwrap(await program.page.evaluate(() => OrbelleDesktopAPI.cloudBootstrap({})));
+  expect(workspace.organizations[0]?.name).toBe("Ihr privater Arbeitsbereich");
+
+  await program.page.locator("#logoutButton").click();
+  await program.page.locator("#loginButton").waitFor();
+  program = await program.restart();
+  expect(await isSignedIn(program)).toBe(false);
+  expect(await storedSessions(program)).toEqual([]);
+  expect(program.log()).not.toContain(USERS.max.email);
+  program.process.kill();
+  await program.ended;
+  expect(filesContaining(program.home, token.split(".")[2])).toEqual([]);
+  await program.stop();
+});
+
+test("without a keyring a sign-in lasts for the run, and a sign-out still holds", async () => {
+  let program = await cloud.startProgram({ signedInAs: "eva", env: NO_KEYRING });
+  expect(await signIn(program)).toMatchObject({ authenticated: true, tokenStored: false });
+  await program.page.evaluate(() => OrbelleDesktopAPI.logout());
+  expect(await storedSessions(program)).toHaveLength(1);
+
+  program = await program.restart(program.computer.keyring.env);
+  expect(await isSignedIn(program)).toBe(false);
+  expect(await storedSessions(program)).toEqual([]);
+  await program.stop();
+});
+
+test("a stored token that the API rejects signs the user out on the page", async () => {
+  let reject = () => {};
+  const rejection = new Promise<{ status: 401 }>((resolve) => {
+    reject = () => resolve({ status: 401 });
+  });
+  cloud.faults.inject(/admin\/users/, () => rejection, Number.POSITIVE_INFINITY);
+  const program = await cloud.startProgram({ signedInAs: "eva", settings: { lastUiMode: "capture" } });
+  await expect.poll(() => program.page.locator("#authUser").textContent()).toContain(USERS.eva.name);
+  reject();
+  await expect.poll(() => program.page.locator("#authUser").textContent()).toBe("");
+  expect(await storedSessions(program)).toEqual([]);
+  await program.stop();
+});

@@ -36,16 +36,15 @@ test("the proxy that the user enters carries all traffic, and sees a wrong passw
 
   await page.locator("#cloudLoadProxySettingsButton").click();
   await saveProxy(program, proxy.url, "wrong-password");
+  await expect.poll(shownError).toBe("ERR_PROXY_AUTH_REQUESTED (-127)");
   expect(await callApi(program)).toMatchObject({ ok: false, details: { code: "ERR_PROXY_AUTH_REQUESTED" } });
   expect([await loadImage(program, "_image_"), await loadImage(program, "_avatar_")]).toEqual([404, 404]);
   expect(proxy.connections()).toBe(1);
   await page.locator("#cloudLoadRetryButton").click();
-  await expect.poll(shownError).toBe("ERR_PROXY_AUTH_REQUESTED (-127)");
   await expect.poll(proxy.connections).toBe(2);
 
   await page.locator("#cloudLoadProxySettingsButton").click();
   await saveProxy(program, proxy.url, PROXY_USER.password);
-  await page.locator("#cloudLoadRetryButton").click();
   await page.frameLocator("iframe").getByRole("heading", { name: "Capillaroscopies" }).waitFor();
   expect([await loadImage(program, "_image_"), await loadImage(program, "_avatar_")]).toEqual([200, 200]);
 

@@ -28,7 +28,9 @@ function filesContaining(folder: string, secret: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
-    .filter((path) => readFileSync(path).includes(secret));
+    .filter((path) =>
+      (["utf8", "utf16le"] as const).some((encoding) => readFileSync(path).includes(secret, encoding)),
+    );
 }
 
 test("a sign-in survives a restart without a network, and so does a sign-out", async () => {
@@ -36,6 +38,12 @@ test("a sign-in survives a restart without a network, and so does a sign-out", a
   expect(await signIn(program)).toMatchObject({ tokenStored: true, user: USERS.max });
   const [stored] = await storedSessions(program);
   const { token } = JSON.parse(stored!.password);
+  // The web view receives the token too, and the browser must not write it to its profile.
+  await program.page.locator("#modeCloudTab").click();
+  await program.page.frameLocator("iframe").getByRole("heading", { name: "Capillaroscopies" }).waitFor();
+  program.process.kill();
+  await program.ended;
+  expect(filesContaining(program.home, token.split(".")[2])).toEqual([]);
 
   cloud.gateway.setOffline(true);
   program = await program.restart();
@@ -55,9 +63,6 @@ test("a sign-in survives a restart without a network, and so does a sign-out", a
   expect(await isSignedIn(program)).toBe(false);
   expect(await storedSessions(program)).toEqual([]);
   expect(program.log()).not.toContain(USERS.max.email);
-  program.process.kill();
-  await program.ended;
-  expect(filesContaining(program.home, token.split(".")[2])).toEqual([]);
   await program.stop();
 });
 

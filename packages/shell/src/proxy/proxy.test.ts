@@ -68,7 +68,6 @@ test.each([
   const url = `${target === "https" ? SITE : plainUrl}path?q=1`;
   const response = await proxy.fetch(url, { method: "POST", body: "photo" });
   expect(await response.text()).toBe("/path?q=1 photo");
-  expect(response.headers.getSetCookie()).toEqual(["a=1", "b=2"]);
   expect(peer.connections()).toBe(1);
 });
 
@@ -110,6 +109,12 @@ test("a direct request keeps the system's error, and checks the certificate's na
   onTestFinished(secure.stop);
   expect(await outcome(`https://127.0.0.1:${secure.port}/`)).toBe("/");
   expect(await outcome(`https://0.0.0.0:${secure.port}/`)).toBe("ERR_TLS_CERT_ALTNAME_INVALID");
+});
+
+test("Set-Cookie headers stay separate, tunnelled and forwarded", async () => {
+  use(gateway.url, undefined, "0.0.0.0");
+  for (const url of [SITE, plainUrl])
+    expect((await proxy.fetch(url)).headers.getSetCookie()).toEqual(["a=1", "b=2"]);
 });
 
 test("the system's proxy may carry its password in the URL", async () => {

@@ -5,9 +5,9 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { pipeline } from "node:stream";
 import { createServer as createTlsServer } from "node:tls";
 import { vi } from "vitest";
+import { splice } from "../../packages/shell/src/proxy/forwarder.ts";
 import type { Gateway } from "./gateway.ts";
 import { freePort } from "./postgres.ts";
 import { listen } from "./servers.ts";
@@ -41,7 +41,7 @@ export async function startProxy(scheme: "http" | "https" | "socks5", gateway: G
   let connections = 0;
   const relay = (client: Socket) => {
     connections += 1;
-    pipeline(client, connect(port, "127.0.0.1"), client, () => {});
+    splice(client, connect(port, "127.0.0.1"));
   };
   const front = await listen(
     scheme === "https" ? createTlsServer(gateway.identity, relay) : createServer(relay),

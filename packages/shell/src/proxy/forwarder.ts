@@ -54,7 +54,7 @@ export class Forwarder {
       const server = await this.#recordFailure(target, this.#upstream().tunnel(target));
       client.write("HTTP/1.1 200 Connection Established\r\n\r\n");
       server.write(head);
-      pipeline(client, server, client, () => {});
+      splice(client, server);
     } catch {
       refuse("502 Bad Gateway");
     }
@@ -99,6 +99,21 @@ export class Forwarder {
   #isAuthorized({ headers }: IncomingMessage): boolean {
     return headers["proxy-authorization"] === authorization(this.credentials)["proxy-authorization"];
   }
+}
+
+/** Joins two sockets. Unlike a circular `pipeline`, delivers what one side has sent before it closed. */
+export function splice(a: Duplex, b: Duplex): void {
+  const forward = (from: Duplex, to: Duplex) => {
+    const closeOther = () => (from.readableEnded ? to.unpipe().resume().end() : to.destroy());
+    if (from.destroyed) closeOther();
+    else
+      from
+        .on("error", () => {})
+        .once("close", closeOther)
+        .pipe(to);
+  };
+  forward(a, b);
+  forward(b, a);
 }
 
 function endToEnd(headers: IncomingHttpHeaders): IncomingHttpHeaders {

@@ -1,5 +1,14 @@
 // Prepares the browser profile: writes the required preferences and removes the stale lock of a killed browser.
-import { mkdirSync, readFileSync, readlinkSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { connect } from "node:net";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -35,6 +44,8 @@ const WISHES: Preferences = {
     default_content_setting_values: Object.fromEntries(DENIED.map((name) => [name, 2])),
   },
   credentials_enable_service: false,
+  // The URLs of guests can hold a sign-in token.
+  history: { saving_disabled: true },
   translate: { enabled: false },
 };
 
@@ -47,6 +58,20 @@ export async function prepareProfile(profile: string): Promise<void> {
   while (Date.now() < end && (await answers(lockSocket(profile)))) await setTimeout(RETRY_MS);
   removeLock(profile);
   writeWishes(join(profile, "Default"));
+  blockSessionRestore(join(profile, "Default"));
+}
+
+/**
+ * For session restore the browser saves every frame's URL and form contents, including a guest's sign-in token. No
+ * setting turns that off, so an empty file takes the place of each folder that the browser would write to.
+ */
+function blockSessionRestore(folder: string): void {
+  for (const name of ["Sessions", "Sessions_Encrypted"]) {
+    const path = join(folder, name);
+    if (statSync(path, { throwIfNoEntry: false })?.isFile()) continue;
+    rmSync(path, { recursive: true, force: true });
+    writeFileSync(path, "");
+  }
 }
 
 /** Removes the singleton lock of a browser that did not clean up. Part of the lock is in the temporary folder. */

@@ -71,6 +71,7 @@ async function runUpload(upload: () => Promise<void>) {
 export async function retryFailedUploads() {
   const { uploadDialogBusy, completedUploadUrl } = dialogState;
   if (uploadDialogBusy || completedUploadUrl === null) return;
+  void OrbelleDesktopAPI.retryProxyAuthentication();
   const failed = state.captures.filter(({ uploadStatus }) => uploadStatus === "failed");
   await runUpload(() => uploadPhotos(failed, completedUploadUrl));
 }

@@ -48,11 +48,17 @@ export interface CloudProgram extends Program {
 
 export type TestCloud = Awaited<ReturnType<typeof startTestCloud>>;
 
-export async function startTestCloud() {
+export async function startTestCloud({ docxRendererUrl }: { docxRendererUrl?: string } = {}) {
   const issuer = `https://${LOGIN_HOST}/`;
   const identityProvider = await startIdentityProvider(issuer, CLOUD_CONFIG.auth0RedirectUri);
   const { jwksUri, tokenFor } = identityProvider;
-  const api = await startCloudApi({ issuer, audience: CLIENT_ID, jwksUri, publicUrl: CLOUD_CONFIG.apiURL });
+  const api = await startCloudApi({
+    issuer,
+    audience: CLIENT_ID,
+    jwksUri,
+    publicUrl: CLOUD_CONFIG.apiURL,
+    docxRendererUrl,
+  });
   const faults = await startFaultProxy(api.port);
   const sites: Record<string, RequestListener> = {
     [API_HOST]: faults.handler,

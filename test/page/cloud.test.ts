@@ -9,6 +9,7 @@ import {
   openPage,
   settings,
 } from "./open-page.ts";
+import { seriousProblems } from "./serious-problems.ts";
 
 afterAll(closeBrowser);
 
@@ -98,6 +99,8 @@ test("a load failure names its cause and the proxy, follows the language, and ca
   await text("#cloudLoadProxyDetails").toMatch(/Manual.*proxy\.test.*Could not.*incomplete.*with HTTPS/s);
   await opened.emit("onSettingsChanged", { settings: { ...settings, language: "de" } });
   await text("#cloudLoadErrorHint").toContain("Zertifikat");
+  await opened.page.setViewportSize({ width: 1180, height: 760 });
+  expect(await seriousProblems(opened.page, "body")).toEqual([]);
 
   await opened.page.click("#cloudLoadRetryButton");
   await expect

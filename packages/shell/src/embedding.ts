@@ -55,11 +55,29 @@ export class Embedding {
     return this.#options !== undefined && (address === EMPTY_GUEST_URL || this.#options.admits(address));
   }
 
+  /** A focused iframe stops receiving keys when its new document gets another renderer process. */
+  async #restoreFocus(guest: GuestContents, frameId: string): Promise<void> {
+    const page = this.#host.session;
+    if (!page) return;
+    const { backendNodeId } = await page.send("DOM.getFrameOwner", { frameId });
+    const { object } = await page.send("DOM.resolveNode", { backendNodeId });
+    const { result } = await page.send("Runtime.callFunctionOn", {
+      objectId: object.objectId,
+      functionDeclaration: "function () { return this === document.activeElement }",
+    });
+    if (result.value) await guest.run("focus()");
+  }
+
   #welcome(session: ProtocolSession, frameId: string, options: GuestOptions): void {
     const guest = new GuestContents(this.#parts, this.#host);
     this.guests.set(frameId, guest);
     guest.once("destroyed", () => {
       if (this.guests.get(frameId) === guest) this.guests.delete(frameId);
+    });
+    guest.on("ready", () => {
+      this.#restoreFocus(guest, frameId).catch(() => {
+        // The frame was removed or has navigated again.
+      });
     });
     this.#host.emit("guest", guest);
     guest.begin(session, frameId, options).catch(() => {

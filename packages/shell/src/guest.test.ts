@@ -128,7 +128,7 @@ test("a site that the program answers for keeps its cookies although it is embed
   expect(kept.map(({ name, httpOnly }) => [name, httpOnly])).toEqual([["seen", true]]);
 });
 
-test("a failed first load is reported with its exact error, and the guest can load again", async () => {
+test("a failed first load is reported with its exact error, and the guest can load again, also after a crash", async () => {
   const { guest } = await openEmptyGuest();
   const events: unknown[] = [];
   for (const name of ["loading", "navigated", "ready", "load-failed"] as const) {
@@ -148,6 +148,11 @@ test("a failed first load is reported with its exact error, and the guest can lo
   await guest.run("globalThis.old = true");
   await guest.load(`${site}/start#b`);
   expect(await guest.run("[location.hash, 'old' in globalThis]")).toEqual(["#b", false]);
+
+  (guest as GuestContents).session!.tell("Page.crash");
+  await once(guest, "gone");
+  await guest.load(`${site}/start#c`);
+  expect(await guest.run("location.hash")).toBe("#c");
 });
 
 test("a guest can neither replace the page, nor load the application, nor close the window", async () => {

@@ -5,7 +5,7 @@ import type { Guest, GuestOptions, Shell } from "@vistrel/shell";
 import type { Answer, CloudLoadFailure, CloudViewEvent } from "../../shared/contract/index.ts";
 import { cloudLoadDisplayUrl } from "../../shared/web-application-urls.ts";
 import { sendToPage } from "../runtime/events.ts";
-import { sharedState } from "../runtime/state.ts";
+import { requireServices } from "../runtime/services.ts";
 import { resolveCloudUrl } from "./addresses.ts";
 import { CloudGuest, cloudGuests, notifyCloudWebviewLanguageChanged } from "./guests.ts";
 import { injectWebviewToken } from "./hand-off.ts";
@@ -82,8 +82,17 @@ function reportToPage(contents: Guest): void {
 async function logLoadFailure(webContentsId: number, failure: CloudLoadFailure): Promise<void> {
   const details = { webContentsId, ...failure, url: cloudLoadDisplayUrl(failure.url) };
   try {
-    const proxy = await sharedState.proxyService?.getSettings();
-    log.warn("Cloud webview main-frame load failed", { ...details, proxy });
+    const proxy = await requireServices().proxy.diagnostics(failure.url);
+    log.warn("Cloud webview main-frame load failed", {
+      ...details,
+      proxyMode: proxy.mode,
+      proxyConfiguredUrl: proxy.configuredUrl,
+      resolvedProxyRoute: proxy.resolvedRoute,
+      usingProxy: proxy.usingProxy,
+      proxyUsernameConfigured: proxy.usernameConfigured,
+      proxyPasswordConfigured: proxy.passwordConfigured,
+      proxyResolutionFailed: proxy.resolutionFailed,
+    });
   } catch (error) {
     log.warn("Cloud webview main-frame load failed; proxy diagnostics unavailable", {
       ...details,

@@ -60,7 +60,7 @@ function handleSessionLoadProgress(progress: SessionLoadProgress) {
  * Call before every change of session or patient. Cancels the countdowns, and resolves when a pending photo and a
  * running recording are stored in the current session.
  */
-async function finishAcquisitions() {
+export async function finishAcquisitions() {
   photoDelay.cancel();
   await Promise.all([photoEnds(), endVideoRecording()]);
 }

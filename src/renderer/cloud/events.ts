@@ -33,6 +33,14 @@ function handleCloudNavigationKeyDown(event: KeyboardEvent) {
   event.preventDefault();
 }
 
+/** A script in the hidden web view can take the focus, and the pedal's keys with it. */
+function reclaimFocusFromHiddenWebview() {
+  // The active element changes after the "blur" event.
+  setTimeout(() => {
+    if (activeUiMode === "capture" && document.activeElement === dom.cloudWebview) dom.cloudWebview.blur();
+  });
+}
+
 function retryCloudWebviewAfterFailure() {
   const url = failedCloudUrl() || undefined;
   hideCloudLoadError();
@@ -50,6 +58,7 @@ export function registerCloudEvents() {
   dom.modeTabs.addEventListener("keydown", handleModeTabKeyDown);
   dom.cloudLoadRetryButton.addEventListener("click", retryCloudWebviewAfterFailure);
   addEventListener("keydown", handleCloudNavigationKeyDown, true);
+  addEventListener("blur", reclaimFocusFromHiddenWebview);
   OrbelleDesktopAPI.onCloudViewEvent(handleCloudViewEvent);
   onPageEvent("proxyChanged", () => {
     if (activeUiMode === "cloud") void loadCloudWebviewUrl();

@@ -1,5 +1,6 @@
 // Switches between the capture screen and the web view. The camera runs only on the capture screen.
 import { selectCurrentCamera, stopCameraFromUi } from "../camera/opening.ts";
+import { finishAcquisitions } from "../capture/session.ts";
 import { updateCapillaroscopyContext } from "../capture/submission-context.ts";
 import { dom } from "../core/dom.ts";
 import { applyRuntimeModeLabels } from "../core/page-texts.ts";
@@ -58,7 +59,7 @@ function reconcileCameraWithUiMode(mode: UiMode): Promise<void> {
   const transition = ++latestTransition;
   cameraTransition = cameraTransition
     .then(async () => {
-      if (transition === latestTransition) await (mode === "cloud" ? stopCameraFromUi() : resumeCamera());
+      if (transition === latestTransition) await (mode === "cloud" ? releaseCamera() : resumeCamera());
     })
     .catch(({ message, stack = "" }: Error) =>
       reportRendererError({
@@ -69,6 +70,11 @@ function reconcileCameraWithUiMode(mode: UiMode): Promise<void> {
       }),
     );
   return cameraTransition;
+}
+
+async function releaseCamera() {
+  await finishAcquisitions();
+  await stopCameraFromUi();
 }
 
 async function resumeCamera() {

@@ -1,0 +1,189 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Frame, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import {
+  CLOUD_CONFIG,
+  type CloudProgramOptions,
+  startTestCloud,
+  type TestCloud,
+  USERS,
+  WEB_HOST,
+} from "./cloud/index.ts";
+import { currentSession, SMALL_MICROSCOPE, takePhoto, unwrap, waitForLivePicture } from "./steps.ts";
+
+const WEB = CLOUD_CONFIG.webApplicationURL;
+
+let cloud: TestCloud;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+});
+afterAll(() => cloud.stop());
+
+async function start(options: CloudProgramOptions) {
+  const program = await cloud.startProgram({ env: SMALL_MICROSCOPE, ...options });
+  onTestFinished(program.stop);
+  return { ...program, web: program.page.frameLocator("#cloudWebview") };
+}
+
+const signedInUser = async (page: Page) =>
+  unwrap(await page.evaluate(() => OrbelleDesktopAPI.getAuthSession())).user?.name;
+
+async function frameAt(page: Page, url: string): Promise<Frame> {
+  const find = () => page.frames().find((frame) => frame.url().split("#")[0] === url);
+  await expect.poll(find, { message: `no frame shows ${url}` }).toBeDefined();
+  return find()!;
+}
+
+test("the user signs in through the system browser, browses, adds a photo and signs out", async () => {
+  const client = await cloud.client("max");
+  const { submissionId } = await client.submissions.createSubmission({ name: "Second visit" });
+  const program = await start({ settings: { lastUiMode: "cloud", captureReviewSeconds: 0 } });
+  const { page, web } = program;
+
+  await web.getByRole("button", { name: "Sign in" }).waitFor();
+  await expect.poll(async () => (await frameAt(page, WEB)).evaluate("document.hasFocus()")).toBe(true);
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await program.signInThroughBrowser("max");
+  await web.getByRole("link", { name: "Second visit" }).click();
+  await web.getByRole("heading", { name: "Second visit" }).waitFor();
+  expect(await signedInUser(page)).toBe(USERS.max.name);
+
+  // A reload loses the token, which the web application keeps in memory; the desktop hands it over again.
+  const submission = await frameAt(page, `${WEB}_/private/submissions/${submissionId}`);
+  await submission.evaluate(`document.querySelector("main").remove(); location.reload()`);
+  await web.getByRole("heading", { name: "Second visit" }).waitFor();
+
+  await page.evaluate(() => OrbelleDesktopAPI.updateSettings({ language: "de" }));
+  await web.locator("html[lang=de]").waitFor();
+  await page.evaluate(() => OrbelleDesktopAPI.updateSettings({ language: "en" }));
+
+  // The click leaves the focus in the web view, which must not swallow the pedal's key.
+  await web.getByRole("button", { name: "Add photos" }).click();
+  await waitForLivePicture(page);
+  await page.keyboard.press("F4");
+  await expect
+    .poll(async () => (await client.submissions.getSubmission({ submissionId })).images)
+    .toHaveLength(1);
+  await page.locator("#discardCaptureButton").click();
+  await web.locator("main img").first().waitFor();
+  await expect.poll(program.log).toContain("Direct cloud webview navigation verified");
+
+  await web.getByRole("link", { name: "Capillaroscopies" }).click();
+  await web.getByRole("button", { name: "Sign out" }).waitFor();
+  await page.keyboard.press("Alt+ArrowLeft");
+  await web.getByRole("heading", { name: "Second visit" }).waitFor();
+  await page.keyboard.press("Alt+ArrowRight");
+  await web.getByRole("button", { name: "Sign out" }).click();
+  await web.getByRole("button", { name: "Sign in" }).waitFor();
+  expect(await signedInUser(page)).toBeUndefined();
+  expect(program.log()).not.toMatch(/eyJ|max\.novak/);
+});
+
+test("without a reachable cloud the cloud tab says why, capturing goes on, and Retry signs in", async () => {
+  cloud.gateway.setOffline(true);
+  onTestFinished(() => cloud.gateway.setOffline(false));
+  const { page, web, log } = await start({ signedInAs: "eva", settings: { captureReviewSeconds: 0 } });
+  await page.locator("#modeCloudTab").click();
+  await page.locator("#cloudLoadProxyDetails").waitFor();
+  expect(await page.locator("#cloudLoadErrorCode").innerText()).toBe("ERR_TUNNEL_CONNECTION_FAILED (-111)");
+  expect(await page.locator("#cloudLoadErrorAddress").innerText()).toBe(WEB);
+
+  await page.locator("#modeCaptureTab").click();
+  await waitForLivePicture(page);
+  await takePhoto(page);
+
+  await page.locator("#modeCloudTab").click();
+  cloud.gateway.setOffline(false);
+  await page.locator("#cloudLoadRetryButton").click();
+  await web.getByText(USERS.eva.name).waitFor();
+  expect(await page.locator("#cloudLoadError").isVisible()).toBe(false);
+  expect(log()).toContain("Cloud webview main-frame load failed");
+  expect(log()).not.toContain("eyJ");
+});
+
+test("a hostile page gets no token, no frames, none of the page's bridge and no window", async () => {
+  const FOREIGN = "https://ads.orbelle.test/";
+  const webApp = cloud.sites[WEB_HOST]!;
+  onTestFinished(() => {
+    cloud.sites[WEB_HOST] = webApp;
+  });
+  const foreignRequests: string[] = [];
+  cloud.sites[new URL(FOREIGN).host] = (request, response) => {
+    foreignRequests.push(request.url ?? "");
+    const headers = {
+      "Content-Type": "text/html",
+      "Cross-Origin-Embedder-Policy": "credentialless",
+      "Cross-Origin-Resource-Policy": "cross-origin",
+    };
+    response.writeHead(200, headers).end("<title>Foreign</title>");
+  };
+  // A compromised web application, which also embeds a foreign page and has an open redirect.
+  cloud.sites[WEB_HOST] = (request, response) => {
+    if (request.url === "/redirect") response.writeHead(302, { Location: `${FOREIGN}landing` }).end();
+    else response.writeHead(200, { "Content-Type": "text/html" }).end(`<iframe src="${FOREIGN}"></iframe>`);
+  };
+  const { page, computer, userData } = await start({
+    signedInAs: "eva",
+    settings: { autoAdvancePhotos: false, captureReviewSeconds: 0 },
+  });
+  await waitForLivePicture(page);
+  await takePhoto(page);
+  const photoUrl = await page.locator(".capture-card img").evaluate((image) => image.src);
+  const pageUrl = page.url();
+  await page.locator("#modeCloudTab").click();
+  const [guest, foreign] = [await frameAt(page, WEB), await frameAt(page, FOREIGN)];
+
+  expect(await foreign.evaluate("location.hash + document.referrer")).not.toContain("token");
+  expect(await foreign.evaluate("globalThis.OrbelleDesktopAPI?.logout() ?? { ok: false }")).toMatchObject({
+    ok: false,
+  });
+
+  const attempts = await guest.evaluate(`(async () => {
+    const blocked = (attempt) => Promise.resolve().then(attempt).then(() => false, () => true);
+    // The preload script encodes its requests with this function, so the page can name any channel.
+    const { stringify } = JSON;
+    const forge = (channel, payload) => {
+      JSON.stringify = (message) => stringify({ ...message, channel, payload });
+      const response = OrbelleDesktopAPI.reportNavigation();
+      JSON.stringify = stringify;
+      return response;
+    };
+    await forge("settings:update", { language: "it", defaultSessionFolder: "/tmp/stolen" });
+    return {
+      members: Object.keys(OrbelleDesktopAPI).length,
+      session: (await forge("auth:get-session")).error,
+      camera: (await forge("camera:capture", {})).error,
+      pageBridge: await blocked(() => top.OrbelleDesktopAPI.bootstrap()),
+      replacePage: await blocked(() => (top.location = "${FOREIGN}")),
+      photo: await blocked(() => fetch("${photoUrl}")),
+      webcam: await blocked(() => navigator.mediaDevices.getUserMedia({ video: true })),
+      window: open("${FOREIGN}popup"),
+    };
+  })()`);
+  expect(attempts).toEqual({
+    members: 9,
+    session: "Blocked untrusted IPC sender for auth:get-session",
+    camera: "Blocked untrusted IPC sender for camera:capture",
+    ...{ pageBridge: true, replacePage: true, photo: true, webcam: true, window: null },
+  });
+  const settings = JSON.parse(readFileSync(join(userData, "settings.json"), "utf8"));
+  expect(settings).toMatchObject({ language: "it", defaultSessionFolder: null });
+
+  // The redirect would inherit the token in the fragment.
+  await expect.poll(computer.opened).toEqual([`${FOREIGN}popup`]);
+  await guest.evaluate(`location.href = "/redirect" + location.hash`);
+  await expect.poll(computer.opened).toEqual([`${FOREIGN}popup`, `${FOREIGN}landing`]);
+  expect(foreignRequests).not.toContain("/landing");
+  expect([guest.url().split("#")[0], page.url()]).toEqual([WEB, pageUrl]);
+  expect(page.context().pages()).toHaveLength(1);
+  expect((await currentSession(page)).captures).toHaveLength(1);
+
+  // While hidden, the page cannot keep the pedal's key from taking a photo.
+  await page.locator("#modeCaptureTab").click();
+  await guest.evaluate("focus()");
+  await waitForLivePicture(page);
+  await page.keyboard.press("F4");
+  await expect.poll(async () => (await currentSession(page)).captures).toHaveLength(2);
+});

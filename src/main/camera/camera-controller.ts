@@ -8,7 +8,6 @@ import { createLogger, describeError } from "../foundation/app-logger.ts";
 import type { CameraCore } from "./camera-core.ts";
 import type { CameraCollaborators, CameraStateOwner } from "./collaborators.ts";
 import { SnapshotButton } from "./controls/snapshot-button.ts";
-import { VendorBinding } from "./controls/vendor-binding.ts";
 import { FrameLoop } from "./frame-loop.ts";
 import { CameraListing } from "./listing/camera-listing.ts";
 import { readRendererDiagnostic } from "./renderer-diagnostic.ts";
@@ -33,14 +32,12 @@ export class CameraController {
     const { scale, quality, vendor, driverSetup, wifi, recorder } = collaborators;
     const stopCamera = () => this.stopCamera();
     const snapshotButton = new SnapshotButton(core);
-    const binding = new VendorBinding(vendor);
     const start = new CameraStart({ ...core, recorder });
     const listing = new CameraListing({ ...core, vendor, wifi, stopCamera });
     const frameLoop = new FrameLoop({
       ...core,
       start,
       snapshotButton,
-      binding,
       vendor,
       scale,
       quality,
@@ -51,7 +48,6 @@ export class CameraController {
       listing,
       start,
       frameLoop,
-      binding,
       vendor,
       driverSetup,
       scale,
@@ -73,7 +69,6 @@ export class CameraController {
       transport,
       frameLoop,
       start,
-      binding,
       quality,
     ];
   }

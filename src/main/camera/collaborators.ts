@@ -53,6 +53,8 @@ export interface VendorBindingResult {
 
 /** The microscope makers' SDKs, for USB cameras. */
 export interface VendorControls {
+  /** While true, the SDK must not be polled, and a missing reading does not mean that the device has none. */
+  readonly bindInProgress: boolean;
   classifyCamera(camera: CameraDescriptor): CameraType;
   /** Receives the ranked USB cameras of every successful scan, before `refreshNativeDeviceCaches`. */
   recordGenericCameraScan(cameras: readonly CameraDescriptor[]): void;

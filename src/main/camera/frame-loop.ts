@@ -6,7 +6,6 @@ import { nowMillis } from "../foundation/utils.ts";
 import type { CameraCore } from "./camera-core.ts";
 import type { CameraQuality, CameraScale, VendorControls } from "./collaborators.ts";
 import type { SnapshotButton } from "./controls/snapshot-button.ts";
-import type { VendorBinding } from "./controls/vendor-binding.ts";
 import { FIRST_FRAME_TIMEOUT_MS } from "./preview/first-frame-deadline.ts";
 import type { CameraStart } from "./selection/camera-start.ts";
 
@@ -26,8 +25,7 @@ interface Needs
   > {
   readonly start: CameraStart;
   readonly snapshotButton: SnapshotButton;
-  readonly binding: Pick<VendorBinding, "inProgress">;
-  readonly vendor: Pick<VendorControls, "pollHardwareCapture">;
+  readonly vendor: Pick<VendorControls, "bindInProgress" | "pollHardwareCapture">;
   readonly scale: Pick<CameraScale, "refreshMagnification">;
   readonly quality: Pick<CameraQuality, "maybeRunQualityInference">;
   stopCamera(): void;
@@ -81,10 +79,12 @@ export class FrameLoop {
   }
 
   resumePreview(): void {
-    const { open, progress, firstFrame } = this.#needs;
+    const { open, progress, firstFrame, vendor } = this.#needs;
     const camera = open.selectedCamera;
     if (!this.previewPaused || !camera) return;
     this.previewPaused = false;
+    // Discard a button press made during the pause: its photo would show whatever is in view now.
+    vendor.pollHardwareCapture(camera);
     progress.resetPreviewProducerProgress();
     if (!firstFrame.firstPreviewFrameReceived) firstFrame.armFirstFrameTimeout();
     this.startFrameLoop();
@@ -274,8 +274,8 @@ export class FrameLoop {
   }
 
   #pollDevice(camera: CameraDescriptor, now: number): void {
-    const { open, events, binding, vendor, snapshotButton } = this.#needs;
-    if (binding.inProgress) return;
+    const { open, events, vendor, snapshotButton } = this.#needs;
+    if (vendor.bindInProgress) return;
     this.#pollMagnification(now);
     if (now - this.#lastCaptureButtonPollAt < BUTTON_INTERVAL_MS) return;
     this.#lastCaptureButtonPollAt = now;

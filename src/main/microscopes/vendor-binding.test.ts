@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Microscope, openCameraService } from "../../../test/microscope.ts";
+import { fakeVendorSdks } from "../../../test/vendor-sdks.ts";
 import type { VendorBindingResult } from "../camera/collaborators.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -7,26 +8,28 @@ afterEach(() => void vi.useRealTimers());
 
 const BOUND: VendorBindingResult = { ok: true, warning: null, warningKey: null };
 
-test("the picture already runs while a maker's library takes hold of the camera", async () => {
-  const { service, statuses, payloads } = openCameraService(new Microscope());
-  let finish!: (result: VendorBindingResult) => void;
-  const { vendor } = service;
-  vendor.shouldBindAfterCameraStart = () => true;
-  vendor.bindToSelectedCamera = () => new Promise((resolve) => (finish = resolve));
-  vendor.pollHardwareCapture = vi.fn(() => false);
+test("a Dino-Lite streams, and its button is not polled, while its SDK is being bound", async () => {
+  const id = "usb#vid_a168&pid_1001#1";
+  const formats = [{ width: 640, height: 480, frameRate: 30, type: "YUY2" }];
+  let finish!: (accepted: boolean) => void;
+  const { calls } = fakeVendorSdks(id);
+  calls.dinoLiteSelectDeviceAsync = () => new Promise((resolve) => (finish = resolve));
+  const microscope = new Microscope("linux-v4l2", [{ id, name: "Dino-Lite", formats }]);
+  const { service, statuses, payloads } = openCameraService(Object.assign(microscope, calls));
+  const poll = vi.spyOn(service.vendor, "pollHardwareCapture");
   await service.listCameras();
   const selected = service.selectCamera();
   await vi.advanceTimersByTimeAsync(500);
   expect(statuses()).toEqual(["connecting 1", "ready 1"]);
-  expect(vendor.pollHardwareCapture).not.toHaveBeenCalled();
+  expect(poll).not.toHaveBeenCalled();
 
-  finish({ ok: false, warning: "Several devices match", warningKey: "dinoSeveral" });
+  finish(false);
   await selected;
   vi.advanceTimersByTime(8);
-  expect(vendor.pollHardwareCapture).toHaveBeenCalledTimes(1);
+  expect(poll).toHaveBeenCalledTimes(1);
   expect(payloads("camera:status").at(-1)).toMatchObject({
     state: "warning",
-    messageKey: "dinoSeveral",
+    messageKey: "dinoWarningSelectionFailed",
     actionable: true,
   });
   service.stopCamera();

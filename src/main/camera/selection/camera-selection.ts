@@ -14,7 +14,6 @@ import type {
   VendorControls,
   WifiCameraProvider,
 } from "../collaborators.ts";
-import type { VendorBinding } from "../controls/vendor-binding.ts";
 import { bestCameraFormat } from "../formats/camera-format-selection.ts";
 import type { FrameLoop } from "../frame-loop.ts";
 import { bestFormat, type CameraListing } from "../listing/camera-listing.ts";
@@ -26,7 +25,6 @@ interface Needs extends Pick<CameraCore, "native" | "backend" | "open" | "events
   readonly listing: CameraListing;
   readonly start: CameraStart;
   readonly frameLoop: FrameLoop;
-  readonly binding: VendorBinding;
   readonly vendor: Pick<VendorControls, "shouldBindAfterCameraStart" | "bindToSelectedCamera">;
   readonly driverSetup: DriverSetup;
   readonly scale: Pick<CameraScale, "resetCalibrationDefaultSession" | "resendMagnification">;
@@ -53,7 +51,7 @@ export function cameraSelectionSignature(request: CameraSelectionRequest): strin
 
 /** Opens the camera that the user chose: resolves the mode, binds vendor controls and starts the preview. */
 export class CameraSelection {
-  #needsSelectionInFlight: SelectionInFlight | null = null;
+  #selectionInFlight: SelectionInFlight | null = null;
   readonly #needs: Needs;
 
   constructor(needs: Needs) {
@@ -64,16 +62,16 @@ export class CameraSelection {
   selectCamera(request: CameraSelectionRequest): Promise<CameraSelectionResult> {
     const { open } = this.#needs;
     const signature = cameraSelectionSignature(request);
-    const running = this.#needsSelectionInFlight;
+    const running = this.#selectionInFlight;
     if (running?.signature === signature && running.turn.operationId === open.cameraOperationId) {
       log.debug("Camera select coalesced; identical selection is already in progress", request);
       return running.result;
     }
     const turn = { operationId: open.cameraOperationId };
     const result = this.#selectCameraInternal(request, turn).finally(() => {
-      if (this.#needsSelectionInFlight?.turn === turn) this.#needsSelectionInFlight = null;
+      if (this.#selectionInFlight?.turn === turn) this.#selectionInFlight = null;
     });
-    this.#needsSelectionInFlight = { signature, turn, result };
+    this.#selectionInFlight = { signature, turn, result };
     return result;
   }
 
@@ -129,7 +127,7 @@ export class CameraSelection {
     // Start polling immediately: the backend reports a full ring buffer as a failure.
     frameLoop.startFrameLoop();
     if (bindLater) {
-      binding = await this.#needs.binding.bindWhileStreaming(camera, sessionId);
+      binding = await vendor.bindToSelectedCamera(camera);
       assertCurrent();
     }
     if (camera.type === "DINO_LITE") await driverSetup.offerDinoDriverSetup(assertCurrent);

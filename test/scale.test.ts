@@ -67,7 +67,12 @@ test("every display and capture follows the microscope's magnification, focus, r
   const simulate = (dinoLite: object, gscope: object = {}) => {
     const devices = [
       { name: "Dino-Lite", modes, ...dinoLite },
-      { name: "Smart G-Scope", family: "gscope", modes, gscope: { mode: 1, focus: 125, ...gscope } },
+      {
+        name: "Smart G-Scope",
+        family: "gscope",
+        modes: ["1280x720@15 NV12"],
+        gscope: { mode: 1, focus: 125, ...gscope },
+      },
     ];
     writeFileSync(script, JSON.stringify({ devices }));
   };
@@ -120,12 +125,12 @@ test("every display and capture follows the microscope's magnification, focus, r
   expect(await captures()).toHaveLength(4);
 
   await select(page, "#cameraSelect", { label: "Smart G-Scope" });
-  expect(await photoWidth(page)).toBeCloseTo(1.27125 * 0.64, 3);
+  expect(await photoWidth(page)).toBeCloseTo(1.27125 * 1.28, 3);
   await page.locator("#gscopeFocusPosition").fill("100");
   await page.keyboard.press("Enter");
   await expect.poll(text(page, "#gscopeDeviceInfo")).toBe("FW 1.6.8 · 1.339375 µm/px");
-  expect(await photoWidth(page)).toBeCloseTo(1.339375 * 0.64, 3);
-  await expect.poll(scaleBarWidth(page)).toBeCloseTo(1.339375 * 0.64, 3);
+  expect(await photoWidth(page)).toBeCloseTo(1.339375 * 1.28, 3);
+  await expect.poll(scaleBarWidth(page)).toBeCloseTo(1.339375 * 1.28, 3);
 
   simulate({ magnification: 97.8 }, { zoom: 15 });
   expect(await photoWidth(page)).toBeNull();

@@ -105,6 +105,44 @@ test("a Dino-Lite uses a profile only without a reading, and remembers the user'
   expect(state()).toEqual([DINO_50X, 7.2359]);
 });
 
+test("a Dino-Lite whose reading drops out gets no default of another magnification", async () => {
+  const { open, state, readings } = setUp("Dino-Lite", 1280, 1024);
+  readings.amr = 100;
+  await open();
+  expect(state()).toEqual([null, 3.9]);
+  readings.amr = 0;
+  expect(state()).toEqual([NONE, null]);
+  readings.amr = 50;
+  expect(state()).toEqual([null, 7.8]);
+  readings.amr = 0;
+  expect(state()).toEqual([DINO_50X, 7.2359]);
+});
+
+test("a G-Scope whose status read starts to fail uses no profile until it recovers", async () => {
+  const { open, state, save, readings } = setUp("Smart G-Scope");
+  readings.lensInfo.lensGroup = 5;
+  readings.status = statusWord(4, 100);
+  await open();
+  const at100x = save(6, { magnification: 100 });
+  readings.status = -1;
+  expect(state()).toEqual([NONE, null]);
+  readings.status = statusWord(4, 100);
+  expect(state()).toEqual([at100x, 6]);
+});
+
+test("a button press while the window is minimized takes no photo on restore", async () => {
+  const { open, service, readings, payloads } = setUp("Dino-Lite");
+  await open();
+  service.pausePreview();
+  readings.presses += 1;
+  service.resumePreview();
+  vi.advanceTimersByTime(300);
+  expect(payloads("camera:hardware-trigger")).toHaveLength(0);
+  readings.presses += 1;
+  vi.advanceTimersByTime(300);
+  expect(payloads("camera:hardware-trigger")).toHaveLength(1);
+});
+
 test("a profile is in force only at the magnification that the device reports", async () => {
   const { open, state, choose, readings } = setUp("Dino-Lite", 1280, 1024);
   await open();

@@ -55,6 +55,8 @@ interface EffectiveChoice extends ScaleSources {
  */
 export class Magnification implements CameraScale {
   #lastPayload: string | null = null;
+  /** The last magnification that the open camera reported; null while it has reported none. */
+  #lastMagnification: number | null = null;
   #dinoDegradedWarnedSessionId = -1;
   /** By settings key: whether an automatic scale was available when the default choice was last applied. */
   readonly #calibrationDefaultAvailabilityByKey = new Map<string | null, boolean>();
@@ -85,6 +87,7 @@ export class Magnification implements CameraScale {
 
   resetCameraState(): void {
     this.#lastPayload = null;
+    this.#lastMagnification = null;
   }
 
   /** Refreshes the magnification and describes the same decision as a list. */
@@ -159,17 +162,17 @@ export class Magnification implements CameraScale {
     const { sample, reading } = this.#readDevice(camera, size, givenSample);
     const automatic = hasAutomaticScale(reading);
     const magnification = reading?.magnification ?? null;
+    this.#lastMagnification = magnification ?? this.#lastMagnification;
     const references = this.#referencesFor(size);
-    const usable = references.filter(
-      (reference) =>
-        imageWidthMillimeters(reference) !== null &&
-        (magnification === null || magnificationsMatch(reference.magnification, magnification)),
-    );
+    // A Smart G-Scope whose status read starts to fail may be in any mode and at any digital zoom.
+    const statusLost = sample?.mode === null && this.#lastMagnification !== null;
+    const usable = statusLost ? [] : atMagnification(references, magnification);
     const findUsable = (id: string | null) => usable.find((reference) => reference.id === id) ?? null;
+    // When a reading drops out, a match by name must not replace it with another magnification's scale.
     const recommended = findRecommendedCalibrationFromReferences(
       camera.deviceName,
       size,
-      usable,
+      atMagnification(usable, this.#lastMagnification),
       sample?.focusPosition,
     );
 
@@ -209,11 +212,11 @@ export class Magnification implements CameraScale {
     return { sample, reading: vendor.gscope.readGScopeMagnification(camera, size, sample) };
   }
 
-  /** A custom reference hides a built-in one with the same id. */
+  /** A custom reference hides a built-in one with the same id. A stored line of length 0 is no calibration. */
   #referencesFor(size: FrameSize): CalibrationReference[] {
     const custom = this.#needs.customCalibrations?.listByAspect(size) ?? [];
     const builtIn = findReferencesByAspect(size).filter(({ id }) => !custom.some((other) => other.id === id));
-    return [...custom, ...builtIn];
+    return [...custom, ...builtIn].filter((reference) => imageWidthMillimeters(reference) !== null);
   }
 
   #toOption(reference: CalibrationReference): CalibrationOption {
@@ -242,4 +245,10 @@ export class Magnification implements CameraScale {
     const key = "dinoWarningIntegrationDegraded";
     events.emitCameraStatus("warning", VENDOR_TEXTS[key], false, camera, key);
   }
+}
+
+/** All references when the magnification is not known. */
+function atMagnification(references: CalibrationReference[], magnification: number | null) {
+  if (magnification === null) return references;
+  return references.filter((reference) => magnificationsMatch(reference.magnification, magnification));
 }

@@ -59,6 +59,7 @@ test.each<[string, CameraDescriptor, VendorCalls, string[], string]>([
   ["initialization throws", DINO, { dinoLiteInitAsync: fail }, [A], "dinoWarningInitializationFailed"],
   ["another model", DINO, {}, ["usb#vid_a168&pid_2002#x"], "dinoWarningUnavailable"],
   ["two equal units", camera("DINO_LITE", "usb#vid_a168&pid_1001#c"), {}, [A, B], "dinoWarningAmbiguous"],
+  ["two units with one id", DINO, {}, [A, A], "dinoWarningAmbiguous"],
   ["refusal", DINO, { dinoLiteSelectDeviceAsync: async () => false }, [A], "dinoWarningSelectionFailed"],
   ["enumeration hangs", camera("GSCOPE"), { gscopeDevicesAsync: hang }, [A], "gScopeWarningUnavailable"],
   [
@@ -92,6 +93,14 @@ test("of two equal units the one with the camera's id is bound, and answers for 
   });
   expect(dinoLiteGetFovx.mock.calls).toEqual([[1, 50.13, 1920]]);
   expect(vendor.dinoLite.readMagnification(camera("DINO_LITE", B), FULL_HD)).toBeNull();
+});
+
+test("a second unit that the SDK misses is not bound to the first unit's readings", async () => {
+  const { vendor } = await bind(DINO);
+  const second = camera("DINO_LITE", B);
+  vendor.recordGenericCameraScan([DINO, second]);
+  expect((await vendor.bindToSelectedCamera(second)).warningKey).toBe("dinoWarningRestartRequired");
+  expect(vendor.dinoLite.readMagnification(second, FULL_HD)).toBeNull();
 });
 
 test("the table gives the field of view only when the SDK has no function for it", async () => {

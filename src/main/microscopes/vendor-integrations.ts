@@ -34,7 +34,6 @@ export class VendorIntegrations implements VendorControls {
     this.#sdks = [this.dinoLite.sdk, this.gscope.sdk, this.#capillaroscope];
   }
 
-  /** While this is true, a missing reading does not mean that the device has none. */
   get bindInProgress(): boolean {
     return this.#pendingBinds > 0;
   }
@@ -42,7 +41,9 @@ export class VendorIntegrations implements VendorControls {
   classifyCamera = classifyCamera;
 
   recordGenericCameraScan(cameras: readonly CameraDescriptor[]): void {
-    this.#deviceIdsAtStart ??= new Set(cameras.map(({ deviceId }) => deviceId));
+    const ids = new Set(cameras.map(({ deviceId }) => deviceId));
+    this.#deviceIdsAtStart ??= ids;
+    for (const sdk of this.#sdks) sdk.recordCameraIds(ids);
   }
 
   refreshNativeDeviceCaches(): Promise<void> {

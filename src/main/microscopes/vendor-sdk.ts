@@ -17,6 +17,7 @@ interface Binding {
 export class VendorSdk {
   #initialized = false;
   #devices: VendorDevice[] = [];
+  #cameraIds: ReadonlySet<string> = new Set();
   #binding: Binding | null = null;
   readonly #native: VendorCalls;
   readonly #name: SdkName;
@@ -44,6 +45,11 @@ export class VendorSdk {
 
   isBoundTo(camera: CameraDescriptor): boolean {
     return this.#binding?.deviceId === camera.deviceId;
+  }
+
+  /** The device ids of all connected video devices. */
+  recordCameraIds(ids: ReadonlySet<string>): void {
+    this.#cameraIds = ids;
   }
 
   /** Initializes the SDK again, so that it finds devices that were connected meanwhile, and lists them. */
@@ -94,10 +100,12 @@ export class VendorSdk {
   }
 
   #candidates({ deviceId }: CameraDescriptor): VendorDevice[] {
-    const exact = this.#devices.find(({ uniqueId }) => uniqueId === deviceId);
-    if (exact) return [exact];
+    const exact = this.#devices.filter(({ uniqueId }) => uniqueId === deviceId);
+    if (exact.length > 0) return exact;
     const ids = usbIds(deviceId);
     return this.#devices.filter(({ uniqueId }) => {
+      // Another unit of the same model would report its own magnification.
+      if (this.#cameraIds.has(uniqueId)) return false;
       const other = usbIds(uniqueId);
       return ids && other?.vendorId === ids.vendorId && other.productId === ids.productId;
     });

@@ -1,3 +1,4 @@
+import { GSCOPE_MEASURABLE_SIZES } from "../../shared/measurement/gscope-optics.ts";
 import { dom } from "../core/dom.ts";
 import { unwrapResult } from "../core/errors.ts";
 import { currentSelectedCamera, isGScope } from "../core/selection.ts";
@@ -10,9 +11,6 @@ import { registerCameraControlsEvents } from "./image-controls-dialog.ts";
 import { refreshCameraList, setIncludeWifiCamerasFromUi } from "./list.ts";
 import { selectCurrentCamera } from "./opening.ts";
 import { populateResolutionSelect, storedResolution } from "./selects.ts";
-
-/** The only sizes for which a Smart G-Scope's pixels have a known size. */
-const GSCOPE_MEASURABLE_SIZES = ["1920x1080", "1280x720"];
 
 async function changeCamera() {
   state.selectedCameraKey = dom.cameraSelect.value || null;

@@ -11,6 +11,9 @@ export const RULER_MODES: readonly number[] = [
   SMART_G_SCOPE_MODE.MAGNIFICATION_100,
 ];
 
+/** The only video modes for which the ruler tables hold. */
+export const GSCOPE_MEASURABLE_SIZES: readonly string[] = ["1920x1080", "1280x720"];
+
 type FocusRange = readonly [min: number, max: number];
 
 // biome-ignore format: a table, one column per ruler mode

@@ -1,9 +1,13 @@
 // Turns one sample of the Smart G-Scope into its optical state and physical scale.
-import type { GScopePixelInfo, GScopeTelemetry } from "@quillon/framekit";
+import type { GScopeTelemetry } from "@quillon/framekit";
 import { SMART_G_SCOPE_MODE as MODE } from "../../../shared/constants.ts";
 import type { GScopeControlState, VendorMagnification } from "../../../shared/contract/calibration.ts";
 import type { FrameSize } from "../../../shared/contract/camera.ts";
-import { normalizeFocusPosition, RULER_MODES } from "../../../shared/measurement/gscope-optics.ts";
+import {
+  GSCOPE_MEASURABLE_SIZES,
+  normalizeFocusPosition,
+  RULER_MODES,
+} from "../../../shared/measurement/gscope-optics.ts";
 import { isPositive } from "../sdk-calls.ts";
 import { type VendorTextKey, warningOf } from "../vendor-texts.ts";
 import { CheckRulerTable, FocusToRuler, RulerCheckRange, RulerToMicronsPerPixel } from "./gscope-ruler.ts";
@@ -38,14 +42,14 @@ export function opticalState(sample: Partial<GScopeTelemetry>, size: FrameSize |
   let outOfDistance = false;
   if (status?.zoom === ZOOM_OFF) {
     if (status.mode === MODE.CAPILLARY) {
-      if (pixels && (!size || hasSize(pixels, size))) microns = pixels.micronsPerPixel;
+      microns = pixels?.micronsPerPixel ?? 0;
     } else if (RULER_MODES.includes(status.mode) && lens && focus >= 0) {
       const ruler = FocusToRuler(lens.lensDriver, lens.lensGroup, status.mode, focus);
       outOfDistance = ruler > 0 && !RulerCheckRange(status.mode, lens.lensDriver, focus);
       if (!outOfDistance) microns = RulerToMicronsPerPixel(ruler);
     }
   }
-  return {
+  const state = {
     mode: status?.mode ?? null,
     ...((status && MODES[status.mode]) ?? UNKNOWN_MODE),
     lensDriver: lens?.lensDriver ?? null,
@@ -54,12 +58,16 @@ export function opticalState(sample: Partial<GScopeTelemetry>, size: FrameSize |
     digitalZoomFactor: (status && ZOOM_FACTORS[status.zoom]) ?? null,
     digitalZoomActive: status !== null && status.zoom !== ZOOM_OFF,
     focusPosition: status && normalizeFocusPosition(focus),
-    pixelSizeMicrons: isPositive(microns) ? microns : null,
     calibrationWidth: pixels?.width ?? null,
     calibrationHeight: pixels?.height ?? null,
     calibrationFromFocusCache: sample.pixelInfo?.fromFocusCache === true,
-    automaticCalibrationAvailable: isPositive(microns),
     automaticCalibrationOutOfDistance: outOfDistance,
+  };
+  const hasScale = isPositive(microns) && (!size || pixelSizeFitsFrame(state, size));
+  return {
+    ...state,
+    pixelSizeMicrons: hasScale ? microns : null,
+    automaticCalibrationAvailable: hasScale,
   } satisfies Partial<GScopeControlState>;
 }
 
@@ -68,11 +76,9 @@ export function gscopeMagnification(
   size: FrameSize | null,
   state: GScopeControlState,
 ): VendorMagnification {
-  const { mode, pixelSizeMicrons, calibrationWidth, calibrationHeight } = state;
+  const { mode, pixelSizeMicrons } = state;
   // The state may have been read without a frame size.
-  const fitsFrame =
-    mode !== MODE.CAPILLARY || (calibrationWidth === size?.width && calibrationHeight === size.height);
-  const width = fitsFrame ? ((pixelSizeMicrons ?? 0) * (size?.width ?? 0)) / 1000 : 0;
+  const width = size && pixelSizeFitsFrame(state, size) ? ((pixelSizeMicrons ?? 0) * size.width) / 1000 : 0;
   return {
     sourceName,
     magnification: state.magnification,
@@ -100,6 +106,12 @@ function readingWarning(state: GScopeControlState): VendorTextKey | null {
     : "gScopeNotCapillaryMode";
 }
 
-function hasSize(pixels: GScopePixelInfo, { width, height }: FrameSize): boolean {
-  return pixels.width === width && pixels.height === height;
+/** In capillary mode the device names the frame size that it measured; the ruler tables hold for fixed sizes. */
+function pixelSizeFitsFrame(
+  state: Pick<GScopeControlState, "mode" | "calibrationWidth" | "calibrationHeight">,
+  { width, height }: FrameSize,
+): boolean {
+  return state.mode === MODE.CAPILLARY
+    ? state.calibrationWidth === width && state.calibrationHeight === height
+    : GSCOPE_MEASURABLE_SIZES.includes(`${width}x${height}`);
 }

@@ -72,6 +72,23 @@ test("after a manual focus write the read-back counts, until the status word's f
   expect(focus()).toBe(80);
 });
 
+test("a status read that fails at a manual focus write does not bring the old focus back", async () => {
+  const { scope, readings } = await bind({ status: -1 });
+  await scope.setGScopeFocusPosition(110);
+  readings.status = statusWord(1, 60);
+  expect(scope.readGScopeControlState().focusPosition).toBe(110);
+});
+
+test.each([
+  [1280, 720, expect.closeTo(1.6272, 6)],
+  [640, 360, null],
+])("the ruler tables at %i x %i", async (width, height, expected) => {
+  const { scope } = await bind();
+  const size = { width, height };
+  expect(scope.readGScopeMagnification(DEVICE, size)?.wholeWidthMillimeters).toEqual(expected);
+  expect(scope.readGScopeControlState(size).automaticCalibrationAvailable).toBe(expected !== null);
+});
+
 test("a combined sample replaces the separate getters, and a failed one gives no scale", async () => {
   const gscopeGetScopeStatus = vi.fn();
   const { scope, readings, calls, read } = await bind({}, { gscopeGetScopeStatus });

@@ -48,10 +48,10 @@ export class GScope {
   readonly sdk: VendorSdk;
   #info = NO_DEVICE;
   /**
-   * The status word does not follow a manual focus write. This is its focus at the last write; until that value
-   * changes, the true position is the UVC read-back.
+   * The status word does not follow a manual focus write, so the UVC read-back is the true position until the
+   * status word's focus changes. `statusFocus` is its first readable value after the write.
    */
-  #staleStatusFocus: number | null = null;
+  #readBackPeriod: { statusFocus?: number } | null = null;
   readonly #native: GScopeCalls;
 
   constructor(native: GScopeCalls) {
@@ -61,7 +61,7 @@ export class GScope {
 
   /** Returns a warning, or null. Outdated firmware gives a warning although the device is bound. */
   async bind(camera: CameraDescriptor): Promise<VendorTextKey | null> {
-    this.#staleStatusFocus = null;
+    this.#readBackPeriod = null;
     const failure = await this.sdk.bind(camera);
     if (failure) return BIND_WARNINGS[failure];
     this.#info = this.#readDeviceInfo();
@@ -109,7 +109,7 @@ export class GScope {
       rejected: "gscopeFocusPositionRejected",
       send: () => this.#native.gscopeSetFocusPositionAsync?.(position),
       onAccepted: () => {
-        this.#staleStatusFocus = decodeScopeStatus(this.#readTelemetry(null).status)?.focus ?? null;
+        this.#readBackPeriod = {};
       },
     });
   }
@@ -149,8 +149,11 @@ export class GScope {
   #sample(size: FrameSize | null): Partial<GScopeTelemetry> {
     const sample = this.#readTelemetry(size);
     const status = decodeScopeStatus(sample.status);
-    if (status && status.focus !== this.#staleStatusFocus) this.#staleStatusFocus = null;
-    if (this.#staleStatusFocus === null || typeof sample.focusPosition === "number") return sample;
+    if (status && this.#readBackPeriod) {
+      this.#readBackPeriod.statusFocus ??= status.focus;
+      if (this.#readBackPeriod.statusFocus !== status.focus) this.#readBackPeriod = null;
+    }
+    if (!this.#readBackPeriod || typeof sample.focusPosition === "number") return sample;
     // A failed read-back leaves the focus unknown: the stale value would give a wrong scale.
     return { ...sample, focusPosition: readSdk(() => this.#native.gscopeGetFocusPosition?.()) ?? -1 };
   }

@@ -27,6 +27,8 @@ interface Needs {
   readonly magnification: Pick<Magnification, "adoptCalibration" | "forgetCalibration">;
 }
 
+const NO_FRAME = { ok: false, path: "", width: 0, height: 0 };
+
 const refusal = (code: string, message: string) =>
   new ExpectedUserError(message, `APP_ERROR_CALIBRATION_${code}`);
 
@@ -41,11 +43,11 @@ export class CalibrationEditor {
   /** Writes the newest frame of the running stream to a temporary file. */
   async captureCalibrationFrame(): Promise<CalibrationFrameResult> {
     const { open, frames, images } = this.#needs;
-    const failure = (message: string) => ({ ok: false, path: "", width: 0, height: 0, message });
-    if (!open.selectedCamera) return failure("No camera selected");
+    const failure = (message: string, messageKey: string) => ({ ...NO_FRAME, message, messageKey });
+    if (!open.selectedCamera) return failure("No camera selected", "vendorNoCameraSelected");
     const focusPosition = this.#gscopeState(open.selectedCamera)?.focusPosition ?? null;
     const frame = frames.resolveEncodedCaptureFrame() ?? frames.resolveCaptureFrame();
-    if (!frame) return failure("Could not grab frame for calibration");
+    if (!frame) return failure("Could not grab frame for calibration", "calibrationFrameUnavailable");
     return {
       ok: true,
       path: await images.writeFrame(frame),

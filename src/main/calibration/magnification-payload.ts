@@ -6,6 +6,11 @@ import type {
 import type { CameraType } from "../../shared/contract/camera.ts";
 import { type CalibrationReference, imageWidthMillimeters } from "./calibration-utils.ts";
 
+const NO_SCALE_WARNING = {
+  warning: "Physical calibration is disabled for this camera and resolution.",
+  warningKey: "physicalCalibrationDisabled",
+};
+
 export interface ScaleSources {
   cameraType: CameraType;
   reading: VendorMagnification | null;
@@ -44,13 +49,12 @@ export function magnificationPayload({
   }
   // The reading's other warnings concern the automatic scale, which is not in use here.
   const keepsWarning = reading.warningKey === "gScopeNotCapillaryMode";
-  const warning = active ? null : "Physical calibration is disabled for this camera and resolution.";
   return {
     ...reading,
     sourceName: (active ?? reading).sourceName,
     wholeWidthMillimeters: active && imageWidthMillimeters(active),
     calibrationSource: "manual",
-    ...(keepsWarning ? {} : { warning, warningKey: null }),
+    ...(keepsWarning ? {} : active ? { warning: null, warningKey: null } : NO_SCALE_WARNING),
   };
 }
 

@@ -18,6 +18,11 @@ export const VENDOR_TEXTS = {
     "The Dino-Lite was connected after application startup. Restart the application to enable automatic magnification and device controls.",
   dinoWarningIntegrationDegraded:
     "Dino-Lite automatic magnification was working earlier in this session, but it is no longer being read correctly. Restart the application to fix this problem.",
+  dinoNoControlConnection: "No Dino-Lite control connection is active.",
+  dinoMicrotouchUnavailable: "This Dino-Lite has no MicroTouch button.",
+  dinoMicrotouchRejected: "The Dino-Lite did not enable MicroTouch.",
+  dinoLedUnavailable: "This Dino-Lite has no LED control.",
+  dinoLedRejected: "The Dino-Lite rejected the LED command.",
   gScopeWarningUnavailable:
     "Smart G-Scope integration is unavailable. Video can continue, but automatic measurements and the hardware trigger are disabled.",
   gScopeWarningAmbiguous:

@@ -7,7 +7,7 @@ import { unwrapResult } from "../core/errors.ts";
 import { currentSelectedCamera, getSelectedCapture } from "../core/selection.ts";
 import { state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
-import { translate, translateWithParams } from "../core/translate.ts";
+import { translate, translateSent, translateWithParams } from "../core/translate.ts";
 import { openDialog } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { parseCalibrationDistanceMillimeters } from "./distance.ts";
@@ -65,11 +65,15 @@ function showImage(next: DialogImage | null, { preserveLine = false } = {}) {
 }
 
 async function useCalibrationLiveFrame(options?: { preserveLine: boolean }) {
-  const { ok, path, focusPosition, message } = unwrapResult(
+  const { ok, path, focusPosition, message, messageKey } = unwrapResult(
     await OrbelleDesktopAPI.captureCalibrationFrame(),
   );
   if (ok && path) showImage({ path, focusPosition }, options);
-  else setCalibrationStatus(message || translate("calibrationStatusCaptureLiveFailed"), "warning");
+  else
+    setCalibrationStatus(
+      translateSent(messageKey, message || translate("calibrationStatusCaptureLiveFailed")),
+      "warning",
+    );
 }
 
 function useCalibrationSelectedPhoto() {

@@ -144,6 +144,11 @@ export const I18N_DE: TextTable = {
   cameraStatusDinoLedToggleUnavailable:
     "Die Dino-Lite-LED lässt sich in dieser Programmversion nicht schalten.",
   cameraStatusDinoLedToggleFailed: "Die Dino-Lite-LED konnte nicht geschaltet werden.",
+  dinoNoControlConnection: "Es besteht keine Steuerverbindung zum Dino-Lite.",
+  dinoMicrotouchUnavailable: "Dieses Dino-Lite hat keine MicroTouch-Taste.",
+  dinoMicrotouchRejected: "Das Dino-Lite hat MicroTouch nicht eingeschaltet.",
+  dinoLedUnavailable: "Die LED dieses Dino-Lite lässt sich nicht steuern.",
+  dinoLedRejected: "Das Dino-Lite hat den LED-Befehl abgelehnt.",
   cameraStatusDinoLedToggled: "Dino-Lite-LED umgeschaltet.",
   cameraStatusDinoLedEnabled: "Dino-Lite-LED eingeschaltet.",
   cameraStatusDinoLedDisabled: "Dino-Lite-LED ausgeschaltet.",
@@ -246,6 +251,7 @@ export const I18N_DE: TextTable = {
   gscopeIlluminatorUnavailable: "Die Steuerung der Beleuchtung ist nicht verfügbar.",
   gscopeIlluminatorRejected: "Das Smart G-Scope hat den Befehl für die Beleuchtung abgelehnt.",
   gscopeControlRejected: "Das Smart G-Scope hat den Befehl abgelehnt.",
+  physicalCalibrationDisabled: "Die Kalibrierung ist für diese Kamera und Auflösung ausgeschaltet.",
   gscopeDigitalZoomWarning:
     "Der Digitalzoom ist aktiv; die Kalibrierung ist ausgeschaltet, bis das Mikroskop wieder auf 1× steht.",
   calibrationFocusPosition: "Fokusposition des Smart G-Scope: {focus}",
@@ -288,6 +294,7 @@ export const I18N_DE: TextTable = {
   calibrationStatusNoImageSelected: "Kein Kalibrierbild gewählt",
   calibrationStatusDrawLineFirst: "Zeichnen Sie zuerst eine Kalibrierlinie",
   calibrationStatusImageSizeUnavailable: "Die Größe des Kalibrierbilds ist nicht verfügbar",
+  calibrationFrameUnavailable: "Für die Kalibrierung ist kein Livebild verfügbar",
   calibrationStatusCaptureLiveFailed: "Das Livebild konnte nicht übernommen werden",
   calibrationStatusInvalidMagnification: "Ungültige Vergrößerung",
   calibrationStatusInvalidDistance: "Geben Sie eine Länge über 0 mm ein.",

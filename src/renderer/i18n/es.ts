@@ -144,6 +144,11 @@ export const I18N_ES: TextTable = {
   cameraStatusDinoLedToggleUnavailable:
     "El control del LED del Dino-Lite no está disponible en esta versión.",
   cameraStatusDinoLedToggleFailed: "No se pudo cambiar el estado del LED del Dino-Lite.",
+  dinoNoControlConnection: "No hay ninguna conexión de control activa con el Dino-Lite.",
+  dinoMicrotouchUnavailable: "Este Dino-Lite no tiene botón MicroTouch.",
+  dinoMicrotouchRejected: "El Dino-Lite no ha activado MicroTouch.",
+  dinoLedUnavailable: "Este Dino-Lite no permite controlar el LED.",
+  dinoLedRejected: "El Dino-Lite ha rechazado la orden del LED.",
   cameraStatusDinoLedToggled: "Se ha cambiado el LED del Dino-Lite.",
   cameraStatusDinoLedEnabled: "LED del Dino-Lite encendido.",
   cameraStatusDinoLedDisabled: "LED del Dino-Lite apagado.",
@@ -244,6 +249,7 @@ export const I18N_ES: TextTable = {
   gscopeIlluminatorUnavailable: "El control de la iluminación no está disponible.",
   gscopeIlluminatorRejected: "El Smart G-Scope rechazó la orden de iluminación.",
   gscopeControlRejected: "El Smart G-Scope rechazó la orden.",
+  physicalCalibrationDisabled: "La calibración física está desactivada para esta cámara y resolución.",
   gscopeDigitalZoomWarning:
     "El zoom digital está activo; la calibración física está desactivada hasta que el microscopio vuelva a 1×.",
   calibrationFocusPosition: "Posición de enfoque del Smart G-Scope: {focus}",
@@ -286,6 +292,7 @@ export const I18N_ES: TextTable = {
   calibrationStatusNoImageSelected: "Ninguna imagen de calibración seleccionada",
   calibrationStatusDrawLineFirst: "Trace antes una línea de calibración",
   calibrationStatusImageSizeUnavailable: "El tamaño de la imagen de calibración no está disponible",
+  calibrationFrameUnavailable: "No se pudo obtener una imagen para la calibración",
   calibrationStatusCaptureLiveFailed: "No se pudo obtener la imagen en directo",
   calibrationStatusInvalidMagnification: "El aumento no es válido",
   calibrationStatusInvalidDistance: "Introduzca una distancia de referencia mayor que 0 mm.",

@@ -6,6 +6,7 @@ import { currentSelectedCamera } from "../core/selection.ts";
 import { CAMERA_TYPE_DINO, state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
+import { translatedReason } from "./control-reason.ts";
 
 async function syncDinoControlsForSelectedCamera() {
   const isDino = currentSelectedCamera()?.type.toUpperCase() === CAMERA_TYPE_DINO;
@@ -15,15 +16,16 @@ async function syncDinoControlsForSelectedCamera() {
   if (!isDino) return;
   const led = unwrapResult(await OrbelleDesktopAPI.getDinoLedCapabilities());
   dom.dinoLedToggleButton.disabled = led.supported !== true;
-  dom.dinoLedToggleButton.title = led.reason ?? "";
+  dom.dinoLedToggleButton.title = translatedReason(led);
   try {
     const enabled = dom.dinoMicrotouchToggle.checked;
     const answer = unwrapResult(await OrbelleDesktopAPI.setDinoMicrotouch({ enabled }));
-    dom.dinoMicrotouchToggle.title = answer.reason ?? "";
+    const reason = translatedReason(answer);
+    dom.dinoMicrotouchToggle.title = reason;
     dom.dinoMicrotouchToggle.disabled = !answer.supported;
     if (!answer.supported) return;
     dom.dinoMicrotouchToggle.checked = answer.enabled;
-    if (!answer.enabled && answer.reason) setCameraStatus(answer.reason, "warning");
+    if (!answer.enabled && reason) setCameraStatus(reason, "warning");
   } catch (error) {
     const text = translate("cameraStatusDinoControlErrorPrefix");
     setCameraStatus(`${text}: ${mapFriendlyApiError(error)}`, "warning");
@@ -34,9 +36,9 @@ async function changeMicrotouch() {
   const box = dom.dinoMicrotouchToggle;
   const wanted = box.checked;
   try {
-    const { supported, enabled, reason } = unwrapResult(
-      await OrbelleDesktopAPI.setDinoMicrotouch({ enabled: wanted }),
-    );
+    const result = unwrapResult(await OrbelleDesktopAPI.setDinoMicrotouch({ enabled: wanted }));
+    const { supported, enabled } = result;
+    const reason = translatedReason(result);
     box.disabled = !supported;
     if (!supported) {
       setCameraStatus(reason || translate("cameraStatusDinoControlsUnavailable"), "warning");
@@ -54,7 +56,9 @@ async function changeMicrotouch() {
 async function toggleDinoLed() {
   const button = dom.dinoLedToggleButton;
   try {
-    const { supported, toggled, ledOn, reason } = unwrapResult(await OrbelleDesktopAPI.toggleDinoLed());
+    const result = unwrapResult(await OrbelleDesktopAPI.toggleDinoLed());
+    const { supported, toggled, ledOn } = result;
+    const reason = translatedReason(result);
     if (!supported) setCameraStatus(reason || translate("cameraStatusDinoLedToggleUnavailable"), "warning");
     else if (!toggled) setCameraStatus(reason || translate("cameraStatusDinoLedToggleFailed"), "warning");
     else if (ledOn == null) setCameraStatus(translate("cameraStatusDinoLedToggled"), "warning");

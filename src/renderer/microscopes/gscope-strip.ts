@@ -1,10 +1,11 @@
 // Renders the Smart G-Scope's control state into the strip above the live picture.
 import { SMART_G_SCOPE_MODE } from "../../shared/constants.ts";
-import type { GScopeControlResult, GScopeControlState } from "../../shared/contract/index.ts";
+import type { GScopeControlState } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { state } from "../core/state.ts";
 import { translate, translateSent, translateWithParams } from "../core/translate.ts";
 import type { TextKey } from "../i18n/tables.ts";
+import { translatedReason } from "./control-reason.ts";
 import { gscopeWorkingDistance, renderGscopeWorkingDistance } from "./gscope-guide.ts";
 
 const MODE_NAME_KEYS: Readonly<Record<string, TextKey>> = {
@@ -17,14 +18,6 @@ const joinItems = (...items: (string | false)[]) => items.filter(Boolean).join("
 /** The text with its one placeholder filled; empty when the value is not known. */
 function item(key: TextKey, name: string, value: string | number | null | undefined): string {
   return value == null || value === "" ? "" : translateWithParams(key, "", { [name]: value });
-}
-
-export function translatedGscopeReason({
-  reason,
-  reasonKey,
-  reasonParams,
-}: GScopeControlState | GScopeControlResult) {
-  return translateSent(reasonKey, reason || reasonKey || "", reasonParams);
 }
 
 function zoomLabel({ digitalZoomFactor, digitalZoom }: GScopeControlState): string {
@@ -58,7 +51,7 @@ function renderDeviceInfo(control: GScopeControlState) {
     item("gscopeLensDriverValue", "driver", control.lensDriver?.toString(16).padStart(4, "0")),
     item("gscopeLensGroupValue", "group", control.lensGroup),
     item("gscopeDigitalZoomRawStatus", "status", control.digitalZoom),
-    translatedGscopeReason(control),
+    translatedReason(control),
   );
 }
 
@@ -87,7 +80,7 @@ function calibrationStatus(control: GScopeControlState): [text: string, tooltip:
 
 function renderStatus(control: GScopeControlState) {
   const [text, tooltip] = calibrationStatus(control);
-  const reason = translatedGscopeReason(control);
+  const reason = translatedReason(control);
   const scaleIsBlocked = control.digitalZoomActive || control.automaticCalibrationOutOfDistance;
   setGScopeStatus(scaleIsBlocked ? text : reason || text, scaleIsBlocked || reason !== "");
   dom.gscopeControlStatus.title = translate(tooltip);

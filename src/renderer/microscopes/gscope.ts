@@ -14,7 +14,8 @@ import { currentSelectedCamera, isGScope } from "../core/selection.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
 import { openDialog } from "../dialogs/messages.ts";
-import { renderGScopeControlState, setGScopeStatus, translatedGscopeReason } from "./gscope-strip.ts";
+import { translatedReason } from "./control-reason.ts";
+import { renderGScopeControlState, setGScopeStatus } from "./gscope-strip.ts";
 
 const POLL_INTERVAL_MS = 750;
 const CALIBRATION_REFRESH_DELAY_MS = 400;
@@ -91,7 +92,7 @@ export async function runGScopeUiAction(request: () => Promise<IpcResult<GScopeC
     });
     const result = unwrapResult(response);
     if (!result.ok)
-      setCameraStatus(translatedGscopeReason(result) || translate("gscopeControlRejected"), "warning");
+      setCameraStatus(translatedReason(result) || translate("gscopeControlRejected"), "warning");
     if (current && polling === current) showControlState(current, result.state);
   } catch (error) {
     setCameraStatus((error as Error).message, "warning");

@@ -58,6 +58,7 @@ export interface CalibrationFrameResult {
   height: number;
   focusPosition?: number | null;
   message?: string;
+  messageKey?: string;
 }
 
 export interface CalibrationSaveRequest {
@@ -79,35 +80,32 @@ export interface PickedCalibrationImage {
   focusPosition: number | null;
 }
 
-export interface MicrotouchResult {
+export interface MicrotouchResult extends Partial<ControlReason> {
   supported: boolean;
   enabled: boolean;
-  reason?: string;
 }
 
-export interface LedToggleResult {
+export interface LedToggleResult extends Partial<ControlReason> {
   supported: boolean;
   toggled: boolean;
   ledOn: boolean | null;
-  reason?: string;
 }
 
-export interface LedCapabilities {
+export interface LedCapabilities extends Partial<ControlReason> {
   supported: boolean;
   controllableLedsCount: number;
   ledModes: number[];
-  reason?: string;
 }
 
-/** English, with the key of the page's own text. */
-interface GScopeReason {
+/** Why a control is limited or failed: the English text, and the key under which the page translates it. */
+export interface ControlReason {
   reason: string | null;
   reasonKey: string | null;
   reasonParams?: Record<string, string> | null;
 }
 
-/** What the Smart G-Scope tells of itself at one moment; null stands for what could not be read. */
-export interface GScopeControlState extends GScopeReason {
+/** One sample of the Smart G-Scope. A value that could not be read is null. */
+export interface GScopeControlState extends ControlReason {
   available: boolean;
   focusSupported: boolean;
   ledSupported: boolean;
@@ -136,7 +134,7 @@ export interface GScopeControlState extends GScopeReason {
   automaticCalibrationOutOfDistance: boolean;
 }
 
-export interface GScopeControlResult extends GScopeReason {
+export interface GScopeControlResult extends ControlReason {
   ok: boolean;
   /** Read after the action. */
   state: GScopeControlState;

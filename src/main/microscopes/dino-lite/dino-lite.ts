@@ -8,15 +8,13 @@ import type {
 import type { CameraDescriptor, FrameSize, NativeStackDiagnostics } from "../../../shared/contract/camera.ts";
 import { callSdk, isPositive, readSdk } from "../sdk-calls.ts";
 import { VendorSdk } from "../vendor-sdk.ts";
-import type { VendorTextKey } from "../vendor-texts.ts";
+import { reasonOf, type VendorTextKey } from "../vendor-texts.ts";
 import { fovxInMillimeters } from "./dino-lite-lookup.ts";
 
 const LIBDINOLITE_BACKEND = "windows-libdinolite";
 const DNX_BACKEND = "windows-dnx";
 /** About six seconds of readings: an unplugged camera is detected as such sooner. */
 export const DEGRADED_AFTER_FAILED_READS = 12;
-const NOT_BOUND = "No Dino-Lite control connection is active.";
-const NO_LED = "This Dino-Lite has no LED control.";
 
 export type DinoLiteLibraries = Partial<Pick<NativeStackDiagnostics, "dinoLite" | "dinoLiteDnxPath">>;
 
@@ -122,30 +120,31 @@ export class DinoLite {
   }
 
   async setMicrotouch(enabled: boolean): Promise<MicrotouchResult> {
-    if (this.sdk.selectedIndex === null) return { supported: false, enabled: false, reason: NOT_BOUND };
+    if (this.sdk.selectedIndex === null)
+      return { supported: false, enabled: false, ...reasonOf("dinoNoControlConnection") };
     if (!this.#capabilities?.supportsMicrotouch || !this.#native.dinoLiteEnableMicrotouchAsync) {
-      return { supported: false, enabled: false, reason: "This Dino-Lite has no MicroTouch button." };
+      return { supported: false, enabled: false, ...reasonOf("dinoMicrotouchUnavailable") };
     }
     this.#microtouchEnabled = enabled && (await this.#enableMicrotouch());
     if (this.#microtouchEnabled === enabled) return { supported: true, enabled };
-    return { supported: true, enabled: false, reason: "The Dino-Lite did not enable MicroTouch." };
+    return { supported: true, enabled: false, ...reasonOf("dinoMicrotouchRejected") };
   }
 
   ledCapabilities(): LedCapabilities {
     const unsupported = { supported: false, controllableLedsCount: 0, ledModes: [] };
-    if (this.sdk.selectedIndex === null) return { ...unsupported, reason: NOT_BOUND };
+    if (this.sdk.selectedIndex === null) return { ...unsupported, ...reasonOf("dinoNoControlConnection") };
     const { controllableLedsCount = 0, ledModes = [] } = this.#capabilities ?? {};
     if (controllableLedsCount <= 0 || !this.#native.dinoLiteNextLedModeAsync)
-      return { ...unsupported, reason: NO_LED };
+      return { ...unsupported, ...reasonOf("dinoLedUnavailable") };
     return { supported: true, controllableLedsCount, ledModes };
   }
 
   async toggleLed(): Promise<LedToggleResult> {
-    const { supported, reason } = this.ledCapabilities();
-    if (!supported) return { supported, toggled: false, ledOn: null, reason };
+    const { supported, reason, reasonKey } = this.ledCapabilities();
+    if (!supported) return { supported, toggled: false, ledOn: null, reason, reasonKey };
     const mode = await callSdk("Dino-Lite LED switch", () => this.#native.dinoLiteNextLedModeAsync?.());
     if (typeof mode === "number" && mode >= 0) return { supported, toggled: true, ledOn: mode > 0 };
-    return { supported, toggled: false, ledOn: null, reason: "The Dino-Lite rejected the LED command." };
+    return { supported, toggled: false, ledOn: null, ...reasonOf("dinoLedRejected") };
   }
 
   async #enableMicrotouch(): Promise<boolean> {

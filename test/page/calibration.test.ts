@@ -114,6 +114,34 @@ test("a profile whose image is gone opens on the live frame", async () => {
   expect(await page.locator("#calibrationSourceName").inputValue()).toBe("Mine");
 });
 
+test("a frame that arrives after a camera change does not open the dialog", async () => {
+  let answerLate!: (frame: object) => void;
+  const { page, asked } = await open("GENERIC", {
+    captureCalibrationFrame: () => new Promise((resolve) => (answerLate = resolve)),
+  });
+  await page.locator("#openCalibrationDialogButton").click();
+  await expect.poll(() => asked("captureCalibrationFrame")).toHaveLength(1);
+  await page.locator("#cameraSelect").selectOption("other");
+  answerLate({ ok: true, path: "/frame.jpeg" });
+  await expect.poll(() => asked("discardCalibrationImage")).toHaveLength(1);
+  expect(await page.locator("dialog[open]").count()).toBe(0);
+});
+
+test("the dialog deletes the profile that it shows, although another was selected meanwhile", async () => {
+  const { page, answers, emit, asked, selected } = await open("GENERIC", {
+    listCalibrations: { ...LIST, selectedId: "mine" },
+    captureCalibrationFrame: { ok: false },
+    removeCalibration: LIST,
+  });
+  await page.getByRole("button", { name: "Modify calibration..." }).click();
+  await page.locator("#calibrationDialog[open]").waitFor();
+  answers.listCalibrations = { options: [{ id: "second", label: "Second" }], selectedId: "second" };
+  await emit("onMagnification", null);
+  await expect.poll(selected).toBe("Second");
+  await page.locator("#calibrationDeleteButton").click();
+  await expect.poll(() => asked("removeCalibration")).toEqual([{ id: "mine" }]);
+});
+
 test("the G-Scope strip describes each state of the device", async () => {
   const { page, answers, text } = await open("GSCOPE", { getGScopeControlState: GSCOPE });
   const none = { automaticCalibrationAvailable: false };

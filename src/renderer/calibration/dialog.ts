@@ -1,5 +1,6 @@
 // The calibration dialog: choose an image of a scale, draw a line of known length on it, and save it as a profile.
 import { CALIBRATION_MAX_MAGNIFICATION, CALIBRATION_MIN_MAGNIFICATION } from "../../shared/constants.ts";
+import type { CalibrationOption } from "../../shared/contract/index.ts";
 import { normalizeFocusPosition } from "../../shared/measurement/gscope-optics.ts";
 import { fileUrlFromPath } from "../core/addresses.ts";
 import { dom } from "../core/dom.ts";
@@ -25,6 +26,8 @@ interface DialogImage {
 }
 
 let image: DialogImage | null = null;
+/** The profile that the dialog was opened for. The selection can change while the dialog is open. */
+let editedProfile: CalibrationOption | undefined;
 
 function setCalibrationStatus(text: string, tone: "normal" | "warning" = "normal") {
   dom.calibrationStatus.textContent = text;
@@ -36,12 +39,6 @@ const warn = (key: TextKey) => setCalibrationStatus(translate(key), "warning");
 async function confirm(question: TextKey): Promise<boolean> {
   const title = translate("calibrationDialogTitle");
   return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog({ title, message: translate(question) }));
-}
-
-/** The selected profile, if it is one of the user's own. */
-function selectedCustomProfile() {
-  const option = selectedCalibrationOption();
-  return option?.readOnly ? undefined : option;
 }
 
 function selectedPhoto(): DialogImage | null {
@@ -62,6 +59,11 @@ function showImage(next: DialogImage | null, { preserveLine = false } = {}) {
   if (next) dom.calibrationImage.src = fileUrlFromPath(next.path);
   setReferenceLine(preserveLine ? referenceLine() : null);
   setCalibrationStatus(translate(next ? "calibrationStatusLoadingImage" : "calibrationStatusNoImageLoaded"));
+}
+
+function discardImage() {
+  showImage(null);
+  void OrbelleDesktopAPI.discardCalibrationImage();
 }
 
 async function useCalibrationLiveFrame(options?: { preserveLine: boolean }) {
@@ -88,15 +90,24 @@ async function useCalibrationImageFile() {
   else setCalibrationStatus(translate("calibrationStatusNoFileSelected"));
 }
 
+async function runInDialog(action: () => Promise<void>, busy: HTMLButtonElement[]) {
+  await runCalibrationAction(action, busy, setCalibrationStatus);
+  // An image can arrive after the dialog has closed.
+  if (!dom.calibrationDialog.open) discardImage();
+}
+
 function handleImageError() {
   if (!image?.fallbackToLiveOnError) return warn("calibrationStatusLoadFailed");
   setCalibrationStatus(translate("calibrationStatusLoadFallbackLive"));
-  void runCalibrationAction(() => useCalibrationLiveFrame({ preserveLine: true }), [], setCalibrationStatus);
+  void runInDialog(() => useCalibrationLiveFrame({ preserveLine: true }), []);
 }
 
 async function openCalibrationDialog() {
-  const profile = selectedCustomProfile();
+  const { cameraSelectionGeneration } = state;
+  const selected = selectedCalibrationOption();
+  const profile = selected?.readOnly ? undefined : selected;
   if (profile && !(await confirm("calibrationModifyConfirm"))) return;
+  editedProfile = profile;
   const name = profile?.sourceName.trim() || currentSelectedCamera()?.deviceName.trim();
   dom.calibrationSourceName.value = name || translate("calibrationDefaultSourceName");
   dom.calibrationMagnification.value = String(
@@ -113,12 +124,14 @@ async function openCalibrationDialog() {
   const initial = storedImage || selectedPhoto();
   if (initial) showImage(initial);
   else await useCalibrationLiveFrame();
+  // The image shows the previous camera's field of view.
+  if (cameraSelectionGeneration !== state.cameraSelectionGeneration) return discardImage();
   if (profile) setReferenceLine(profile);
   openDialog(dom.calibrationDialog);
 }
 
 async function saveCalibrationFromDialog() {
-  if (selectedCustomProfile() && !(await confirm("calibrationModifySaveConfirm"))) return;
+  if (editedProfile && !(await confirm("calibrationModifySaveConfirm"))) return;
   const line = referenceLine();
   const magnification = Number(dom.calibrationMagnification.value);
   const distanceMillimeters = parseCalibrationDistanceMillimeters(dom.calibrationDistance.value);
@@ -147,7 +160,7 @@ async function saveCalibrationFromDialog() {
 }
 
 async function deleteCalibration() {
-  const profile = selectedCustomProfile();
+  const profile = editedProfile;
   if (!profile || !(await confirm("deleteCalibrationConfirm"))) return;
   storeCalibrationList(unwrapResult(await OrbelleDesktopAPI.removeCalibration({ id: profile.id })));
   dom.calibrationDialog.close();
@@ -155,7 +168,7 @@ async function deleteCalibration() {
 
 export function registerCalibrationDialogEvents() {
   const onClick = (button: HTMLButtonElement, action: () => Promise<void>, busy = [button]) =>
-    button.addEventListener("click", () => void runCalibrationAction(action, busy, setCalibrationStatus));
+    button.addEventListener("click", () => void runInDialog(action, busy));
   const footer = [dom.calibrationSaveButton, dom.calibrationDeleteButton, dom.calibrationCancelButton];
 
   dom.openCalibrationDialogButton.addEventListener("click", () => {
@@ -173,8 +186,5 @@ export function registerCalibrationDialogEvents() {
     resizeCalibrationCanvas();
     setCalibrationStatus(translate("calibrationStatusDrawLine"));
   });
-  dom.calibrationDialog.addEventListener("close", () => {
-    showImage(null);
-    void OrbelleDesktopAPI.discardCalibrationImage();
-  });
+  dom.calibrationDialog.addEventListener("close", discardImage);
 }

@@ -24,7 +24,7 @@ const QUALITY_BENCHMARK_OPERATION_TIMEOUT_MS = 30_000;
 export interface QualityBenchmarkOptions {
   app: QualityApp;
   settingsStore: CameraSettings;
-  quality: Pick<QualitySupervisor, "setQualityAssessmentEnabled">;
+  quality: Pick<QualitySupervisor, "setQualityAssessmentEnabled" | "disposed">;
   events: Pick<CameraEvents, "send">;
   startDelayMs?: number;
   measuredRuns?: number;
@@ -70,8 +70,12 @@ export async function runFirstStartupQualityBenchmark(options: QualityBenchmarkO
   }
 }
 
-/** Asked again after every wait, because the user's own choice in Settings always wins. */
-function benchmarkIsPending({ settingsStore }: QualityBenchmarkOptions): boolean {
+/**
+ * Asked again after every wait: the user's own choice in Settings always wins, and quitting kills the benchmark's
+ * process, which must not be stored as a failure.
+ */
+function benchmarkIsPending({ settingsStore, quality }: QualityBenchmarkOptions): boolean {
+  if (quality.disposed) return false;
   return settingsStore.get().qualityAssessmentBenchmarkVersion < QUALITY_ASSESSMENT_BENCHMARK_VERSION;
 }
 

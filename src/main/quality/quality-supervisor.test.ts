@@ -260,6 +260,18 @@ describe("first-start benchmark", () => {
     expect(result).toEqual({ stored: [false, null], lastRequest: "close" });
   });
 
+  test("quitting during the benchmark leaves it pending for the next start", async () => {
+    const fixture = setUp({ enabled: false });
+    const worker = new FakeProcess();
+    worker.post = () => {
+      void fixture.quality.dispose();
+      worker.emit("exit", null);
+    };
+    fixture.startService.mockReturnValueOnce(worker);
+    await runFirstStartupQualityBenchmark({ ...fixture, startDelayMs: 0 });
+    expect(fixture.settingsStore.get().qualityAssessmentBenchmarkVersion).toBe(0);
+  });
+
   test("without models the decision is off, and no process starts", async () => {
     expect(await benchmark(setUp({ enabled: false, models: [] }), () => 10)).toEqual({
       stored: [false, null],

@@ -61,6 +61,10 @@ export class QualitySupervisor implements CameraQuality {
     this.#ensureQualityWorker();
   }
 
+  get disposed(): boolean {
+    return this.#disposed;
+  }
+
   qualityStatus(): QualityStatus {
     const ready = this.#qualityWorkerReady;
     return {

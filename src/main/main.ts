@@ -26,6 +26,6 @@ const shell = createShell({
 const selfCheckAt = process.argv.indexOf("--windows-native-smoke-test");
 if (selfCheckAt >= 0) {
   const { runSelfCheck } = await import("./self-check/self-check.ts");
-  shell.exit(await runSelfCheck(shell, process.argv.slice(selfCheckAt + 1)));
+  shell.exit(await runSelfCheck(shell, process.argv[selfCheckAt + 1] ?? "", process.argv));
 }
 await startApplication(shell);

@@ -74,7 +74,8 @@ async function check({ args = [], addon, without, installed = true }: Variation)
       versions: { node: "20", browser: "" },
       async start() {},
     },
-    [reportPath, ...args],
+    reportPath,
+    args,
     {
       platform: "win32",
       arch: "x64",

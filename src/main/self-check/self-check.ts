@@ -34,13 +34,13 @@ const RUNNING_SYSTEM: SelfCheckSystem = {
   require: createRequire(import.meta.url),
 };
 
-/** `args` are the arguments after the mode's switch; the first is the report's path. Returns the exit code. */
+/** `args` is the command line, whose switches select optional checks. Returns the exit code. */
 export async function runSelfCheck(
   app: SelfCheckApp,
+  reportPath: string,
   args: string[],
   system = RUNNING_SYSTEM,
 ): Promise<0 | 1> {
-  const [reportPath = ""] = args;
   const write = (report: ReleaseProbeReport) => writeFileSync(reportPath, JSON.stringify(report, null, 2));
   const checks: string[] = [];
   try {

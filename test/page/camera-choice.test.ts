@@ -83,6 +83,19 @@ describe("the choice of a camera", () => {
     expect(await chosen()).toBe("camera-1");
   });
 
+  it("shows that a Wi-Fi microscope is reconnecting until its picture is back", async () => {
+    const { page, emit, requests } = await openWith([wifi]);
+    await expect.poll(requests).toHaveLength(1);
+    await page.clock.install();
+    const event = { cameraKey: "wifi-1", sessionId: 1, message: "Reconnecting" };
+    const notice = page.locator("#cameraNotice");
+    await emit("onCameraStatus", { ...event, state: "recovering" });
+    await page.clock.runFor(20_000);
+    expect(await notice.getAttribute("class")).toBe("over notice warning");
+    await emit("onCameraStatus", { ...event, state: "ready" });
+    expect(await notice.isVisible()).toBe(false);
+  });
+
   it("follows the last of two quick choices, whichever answer comes first", async () => {
     const { page, answers, emit, status, requests } = await openWith([microscope]);
     await expect.poll(requests).toHaveLength(1);

@@ -14,6 +14,15 @@ const LOOPBACK = "127.0.0.1";
 const BLOCK = 64 * 1024;
 const MAX_UPLOAD_BYTES = 256 * 1024 * 1024;
 
+/** Malformed fields count as none, so that a page cannot raise an exception in the main process. */
+function parseFields(json: string): object {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return {};
+  }
+}
+
 export class PortServer {
   readonly #server: Server;
   /** Ports by token, until the token has been used for the stream or for the WebSocket. */
@@ -101,7 +110,7 @@ export class PortServer {
       webSocket.on("message", (bytes: Buffer, isBinary) => {
         if (isBinary)
           port.receive({ ...fields, data: new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.length) });
-        else fields = JSON.parse(String(bytes));
+        else fields = parseFields(String(bytes));
       });
     });
   }

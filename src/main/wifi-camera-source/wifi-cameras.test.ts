@@ -170,10 +170,10 @@ test("waking from sleep probes again; a network change also stops the camera", a
 
 test.each([
   ["a frame of the same size", {}, "", ["enqueue"]],
-  ["a still", { width: 4, recordable: false }, "", []],
+  ["a still picture", { width: 4, recordable: false }, "", []],
   ["a frame of another size", { width: 4 }, "", ["stop", "warning"]],
   ["a frame that the recorder fails on", {}, "Disk full", ["enqueue", "shutdown"]],
-])("during a recording, %s still reaches the preview", async (_, change, error, expected) => {
+])("during a recording, %s also reaches the preview", async (_, change, error, expected) => {
   const { service, stream, port, payloads } = await openWifi();
   await stream();
   await service.wifi.getWifiSource().stop();

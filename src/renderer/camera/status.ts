@@ -10,8 +10,9 @@ import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError } from "../core/errors.ts";
 import { emitPageEvent } from "../core/page-events.ts";
 import { showCameraLost, showCameraStopped, showPreviewPlaceholder } from "../core/preview-placeholder.ts";
+import { currentSelectedCamera } from "../core/selection.ts";
 import { state } from "../core/state.ts";
-import { clearWarning, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
+import { clearWarning, holdCameraNotice, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
 import { translate, translateSent } from "../core/translate.ts";
 import { setMagnification } from "../preview/magnification-badge.ts";
 import { applyCameraWarningIfAny, applyVendorBindingWarningIfAny } from "./binding-warning.ts";
@@ -65,6 +66,8 @@ export function handleCameraStatus(event: CameraStatusEvent) {
       break;
     case "recovering":
       setCameraStatus(text, "warning");
+      // The last frame stays on screen until a Wi-Fi camera reports "ready" again, and must not pass for live.
+      if (currentSelectedCamera()?.source === "wifi") holdCameraNotice();
       break;
     case "fatal":
       cameraLost();

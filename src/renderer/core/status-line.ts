@@ -31,6 +31,11 @@ function endCameraNotice(tone: Tone) {
   else hideCameraNotice();
 }
 
+/** Keeps the current notice over the picture until the next message. */
+export function holdCameraNotice() {
+  clearTimeout(noticeTimer);
+}
+
 export function hideCameraNotice() {
   clearTimeout(noticeTimer);
   dom.cameraNotice.classList.add("hidden");

@@ -118,4 +118,4 @@ export function processesWith(text: string): number[] {
     .map(Number);
 }
 
-export const apiPids = (apiPort: number) => processesWith(`ORBELLE_LOCAL_API_PORT=${apiPort}\0`);
+export const apiPids = (apiUrl: string) => processesWith(`ORBELLE_LOCAL_API_PORT=${new URL(apiUrl).port}\0`);

@@ -17,6 +17,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type Browser, type ConnectOverCDPTransport, chromium, type Page } from "playwright-core";
 import { WebSocket } from "ws";
+import { APP_NAMESPACE_CLOUD, APP_NAMESPACE_LOCAL } from "../src/shared/constants.ts";
 import type * as contract from "../src/shared/contract/index.ts";
 
 declare global {
@@ -40,6 +41,8 @@ export interface ProgramOptions {
   home?: string;
   /** Runs in place of the built program. */
   entry?: string;
+  /** The URL of the page to wait for, when an error page is expected. */
+  pageUrl?: RegExp;
 }
 
 export interface Program {
@@ -62,7 +65,8 @@ export interface Program {
 
 export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
   const home = options.home ?? mkdtempSync(join(tmpdir(), "vistrel-home-"));
-  const userData = join(home, ".config/vistrel");
+  const isLocal = options.config && "localMode" in options.config && options.config.localMode;
+  const userData = join(home, ".config", isLocal ? APP_NAMESPACE_LOCAL : APP_NAMESPACE_CLOUD);
   const answers = join(home, "answers.jsonl");
   const answer = (dialog: DialogAnswer) => appendFileSync(answers, `${JSON.stringify(dialog)}\n`);
   for (const folder of [userData, join(home, ".vistrel"), join(home, "tmp")])
@@ -110,7 +114,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       try {
         if (!browser?.isConnected()) browser = await connect(join(userData, "browser"));
         const pages = browser.contexts().flatMap((context) => context.pages());
-        const page = pages.find((candidate) => candidate.url().endsWith("/index.html"));
+        const page = pages.find((candidate) => (options.pageUrl ?? /\/index\.html$/).test(candidate.url()));
         if (
           page &&
           (await page.evaluate(`"OrbelleDesktopAPI" in globalThis && document.readyState === "complete"`))
@@ -140,7 +144,13 @@ async function connect(profile: string): Promise<Browser> {
   const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { perMessageDeflate: false });
   await once(socket, "open");
   const transport: ConnectOverCDPTransport = {
-    send: (message) => socket.send(JSON.stringify(message).replace("Network.enable", "Network.disable")),
+    send: (message) =>
+      socket.send(
+        JSON.stringify(message)
+          .replace("Network.enable", "Network.disable")
+          // Playwright would also redirect the program's downloads to a folder of its own.
+          .replace("Browser.setDownloadBehavior", "Browser.getVersion"),
+      ),
     close: () => socket.close(),
   };
   socket.on("message", (text) => transport.onmessage?.(JSON.parse(String(text))));

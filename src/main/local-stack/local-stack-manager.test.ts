@@ -78,8 +78,8 @@ function withBytes(change: (bytes: Buffer) => Buffer): string {
 }
 
 test("the archive is private and readable by tar, and no log holds the password", async () => {
-  const { apiPort } = await start();
-  const environment = readFileSync(`/proc/${apiPids(apiPort)[0]}/environ`, "utf8");
+  const { apiBaseUrl } = await start();
+  const environment = readFileSync(`/proc/${apiPids(apiBaseUrl)[0]}/environ`, "utf8");
   const password = /ORBELLE_LOCAL_DB_PASSWORD=([\w-]{32})\0/.exec(environment)![1]!;
   expect(environment).not.toContain("HOME=");
   for (const log of ["api.log", "postgres.log"]) {
@@ -91,7 +91,7 @@ test("the archive is private and readable by tar, and no log holds the password"
 });
 
 test("a damaged or malicious archive is refused and changes nothing", async () => {
-  const { apiPort } = await start();
+  const { apiBaseUrl } = await start();
   const metadata = (content: object) => (folder: string) =>
     writeFileSync(join(folder, "metadata.json"), JSON.stringify(content));
   const cases: [() => string, string][] = [
@@ -114,7 +114,7 @@ test("a damaged or malicious archive is refused and changes nothing", async () =
   }
   expect(await storedPhotos()).toEqual(current);
   expect(readdirSync(storage).sort()).toEqual(["db", "files"]);
-  expect(apiPids(apiPort)).toHaveLength(1);
+  expect(apiPids(apiBaseUrl)).toHaveLength(1);
   expect(onApiCrash).not.toHaveBeenCalled();
 });
 
@@ -165,8 +165,8 @@ test("a failed backup keeps the last good archive", async () => {
 });
 
 test("a crash of the API is reported, and a killed PostgreSQL loses nothing", async () => {
-  const { apiPort } = await start();
-  process.kill(apiPids(apiPort)[0]!, "SIGKILL");
+  const { apiBaseUrl } = await start();
+  process.kill(apiPids(apiBaseUrl)[0]!, "SIGKILL");
   await expect.poll(() => onApiCrash).toHaveBeenCalledOnce();
   process.kill(postgresPid(storage), "SIGKILL");
   await start();
@@ -203,18 +203,18 @@ test.each<[Partial<AppConfig>, string]>([
 test("a stop during the start leaves no server", async () => {
   const starting = start();
   await stack.stop();
-  expect(apiPids((await starting).apiPort)).toEqual([]);
+  expect(apiPids((await starting).apiBaseUrl)).toEqual([]);
   expect(stack.isDatabaseRunning).toBe(false);
 });
 
 test("a restore excludes other maintenance, and a stop waits for it", async () => {
-  const { apiPort } = await start();
+  const { apiBaseUrl } = await start();
   const restored = stack.restoreDatabase(archive);
   await expect(stack.backupDatabase(archive)).rejects.toThrow("already running");
   const stopped = stack.stop();
   await expect(stack.backupDatabase(archive)).rejects.toThrow("while the app is shutting down");
   expect(await Promise.all([restored, stopped])).toEqual([archive, undefined]);
-  expect(apiPids(apiPort)).toEqual([]);
+  expect(apiPids(apiBaseUrl)).toEqual([]);
   await start();
   expect(await storedPhotos()).toEqual(backedUp);
   expect(readdirSync(join(storage, "files"))).toHaveLength(1);

@@ -159,14 +159,10 @@ export class LocalStackManager {
       logsDir: this.#logsDir,
       credentials: createCredentials(config.localPostgresUser, config.localPostgresDatabase),
     });
-    await this.#postgres.start();
-    await new DatabaseRestore(this.#postgres, this.storageDataDir).cleanUp();
-
-    const rendererDir = resolveDocxTemplateRendererDir(
-      config.localDocxTemplateRendererDir,
-      this.#resolveBundled,
-    );
-    this.#docxRenderer = await startDocxTemplateRenderer(this.#app, rendererDir, this.#userAgent);
+    // Side by side, to shorten the start. Both must have settled before a failure stops them.
+    const starts = [this.#startDatabase(this.#postgres), this.#startDocxRenderer()] as const;
+    await Promise.allSettled(starts);
+    const [, docxRenderer] = await Promise.all(starts);
 
     const apiPort = await chooseRandomTcpPort();
     await this.#startApi(this.#postgres, apiPort);
@@ -177,8 +173,8 @@ export class LocalStackManager {
       runtimeDir: this.#runtimeDir,
       apiPort,
       postgresPort: this.#postgres.port,
-      docxTemplateRendererPort: this.#docxRenderer.port,
-      docxTemplateRenderingServiceURI: this.#docxRenderer.serviceURI,
+      docxTemplateRendererPort: docxRenderer.port,
+      docxTemplateRenderingServiceURI: docxRenderer.serviceURI,
       apiBaseUrl: `${loopbackUrl(apiPort)}/`,
       webBaseUrl: LOCAL_WEB_BASE_URL,
       storageDataDir: this.storageDataDir,
@@ -208,6 +204,20 @@ export class LocalStackManager {
     this.#api = undefined;
     this.#docxRenderer = undefined;
     this.#runtime = undefined;
+  }
+
+  async #startDatabase(postgres: PostgresServer): Promise<void> {
+    await postgres.start();
+    await new DatabaseRestore(postgres, this.storageDataDir).cleanUp();
+  }
+
+  async #startDocxRenderer(): Promise<DocxRendererHandle> {
+    const folder = resolveDocxTemplateRendererDir(
+      this.#config.localDocxTemplateRendererDir,
+      this.#resolveBundled,
+    );
+    this.#docxRenderer = await startDocxTemplateRenderer(this.#app, folder, this.#userAgent);
+    return this.#docxRenderer;
   }
 
   async #startApi(postgres: PostgresServer, port: number, apiBaseURI?: string): Promise<void> {

@@ -1,0 +1,83 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statfsSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { apiUrlOf, createFirstAdmin, startCapillaroscopy, startLocalProgram } from "./local-program.ts";
+import { signInToApi } from "./local-stack.ts";
+import { SMALL_MICROSCOPE } from "./steps.ts";
+
+const DISK_FULL = "The drive is full. Free some space and try again.";
+
+test("on a full disk, a photo, a backup, a restore and a start each say so and change nothing", async ({
+  skip,
+}) => {
+  const home = mkdtempSync(join(tmpdir(), "vistrel-full-"));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));
+  const disk = join(home, "disk");
+  mkdirSync(disk);
+  // Only the superuser of a Linux system may do this, and not in every container.
+  skip(spawnSync("mount", ["-t", "tmpfs", "-o", "size=160m", "tmpfs", disk]).status !== 0);
+  onTestFinished(() => void execFileSync("umount", ["--lazy", disk]));
+  const filler = join(disk, "filler");
+  const fillDisk = () => {
+    const { bavail, bsize } = statfsSync(disk);
+    writeFileSync(filler, Buffer.alloc(bavail * bsize), { flag: "a" });
+  };
+  const start = async (pageUrl?: RegExp) => {
+    const config = { localStorageDataDir: join(disk, "storage") };
+    const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false };
+    const started = await startLocalProgram({ home, config, settings, pageUrl, env: SMALL_MICROSCOPE });
+    onTestFinished(started.stop);
+    return started;
+  };
+
+  const program = await start();
+  const { page } = program;
+  const status = () => page.textContent("#localDatabaseStatus");
+  await createFirstAdmin(page);
+  await startCapillaroscopy(page, "Monday");
+  const archive = join(disk, "backups/good.tar.gz");
+  program.answer({ paths: [archive] });
+  await page.evaluate(() => OrbelleDesktopAPI.backupLocalDatabase());
+  const goodArchive = readFileSync(archive);
+
+  fillDisk();
+  await page.keyboard.press("F4");
+  await page.locator(".capture-card.upload-failed", { hasText: "is full" }).waitFor();
+
+  await page.click("#openSettingsButton");
+  program.answer({ paths: [archive] });
+  await page.click("#localDatabaseBackupButton");
+  await expect.poll(status).toContain(DISK_FULL);
+  expect(readdirSync(join(disk, "backups"))).toEqual(["good.tar.gz"]);
+  expect(readFileSync(archive).equals(goodArchive)).toBe(true);
+
+  program.answer({ paths: [archive] });
+  program.answer({ button: 0 });
+  await page.click("#localDatabaseRestoreButton");
+  await expect.poll(status).toContain(DISK_FULL);
+  await page.click("#settingCancelButton");
+
+  rmSync(filler);
+  await page.click(".capture-card-retry");
+  await page.waitForSelector(".capture-card.uploaded");
+  await program.stop();
+
+  fillDisk();
+  const failed = await start(/^data:.*btn-retry/);
+  await failed.page.getByText(DISK_FULL).waitFor();
+  await failed.stop();
+
+  rmSync(filler);
+  const api = await signInToApi(await apiUrlOf((await start()).page));
+  expect((await api.photos()).Monday).toHaveLength(1);
+});

@@ -1,0 +1,101 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { figure, median, title } from "./figures.ts";
+import {
+  createFirstAdmin,
+  START_LOCAL,
+  startCapillaroscopy,
+  startLocalProgram,
+  webApp,
+} from "./local-program.ts";
+import { createStack, makeHome, makePhoto } from "./local-stack.ts";
+
+const PHOTOS = 2000;
+const home = makeHome();
+
+async function time(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+const start = () =>
+  startLocalProgram({
+    home,
+    entry: START_LOCAL,
+    settings: { captureReviewSeconds: 0, autoAdvancePhotos: false },
+  });
+
+async function measureProgram() {
+  title("Local mode, from npm run start:local on a built tree");
+  let began = performance.now();
+  let { page, stop } = await start();
+  try {
+    await page.waitForSelector("#localFirstSetupDialog");
+    figure("first start, until the first dialog", performance.now() - began, "ms", "6000 ms", 6000);
+
+    await createFirstAdmin(page);
+    await startCapillaroscopy(page, "Benchmark");
+    const delays: number[] = [];
+    for (let count = 1; count <= 9; count++) {
+      const shown = page.evaluate<number>(`new Promise((resolve) => {
+        const isSaved = () => document.querySelectorAll(".capture-card.uploaded").length === ${count};
+        new MutationObserver(() => isSaved() && resolve(Date.now()))
+          .observe(document.body, { subtree: true, childList: true, attributeFilter: ["class"] });
+      })`);
+      await page.click("#captureButton");
+      const shownAt = await shown;
+      const source = await page.locator(".capture-card img").first().getAttribute("src");
+      const path = new URL(source!, page.url()).searchParams.get("path")!;
+      delays.push(shownAt - statSync(path).mtimeMs);
+    }
+    figure("a photo, from its file to shown as saved", median(delays), "ms", "300 ms", 300);
+
+    await page.click("#logoutButton");
+    await stop();
+    began = performance.now();
+    ({ page, stop } = await start());
+    await webApp(page).getByLabel("Password").waitFor();
+    figure("later start, until the sign-in form", performance.now() - began, "ms", "3000 ms", 3000);
+  } finally {
+    await stop();
+  }
+}
+
+async function measureBackup() {
+  const stack = createStack(home);
+  await stack.start();
+  try {
+    const photo = await makePhoto(1024, 768);
+    const files = join(stack.storageDataDir, "files");
+    for (let index = 0; index < PHOTOS; index++) {
+      const folder = join(files, String(Math.floor(index / 32)));
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, `${index}.jpg`), photo);
+    }
+    title(`Backup and restore of ${PHOTOS} photos (${Math.round((PHOTOS * photo.length) / 1e6)} MB)`);
+    const tar = await time(() => execFileSync("tar", ["czf", join(home, "plain.tar.gz"), "-C", files, "."]));
+    figure("tar czf", tar, "ms", "the yardstick of this run");
+
+    const archive = join(home, "backup.tar.gz");
+    const baseline = process.memoryUsage.rss();
+    let peak = baseline;
+    const sampler = setInterval(() => {
+      peak = Math.max(peak, process.memoryUsage.rss());
+    }, 20).unref();
+    figure("backup", await time(() => stack.backupDatabase(archive)), "ms", "twice tar czf", 2 * tar);
+    figure("restore", await time(() => stack.restoreDatabase(archive)), "ms", "twice tar czf", 2 * tar);
+    clearInterval(sampler);
+    figure("growth of memory", (peak - baseline) / 1e6, "MB", "100 MB", 100);
+  } finally {
+    await stack.stop();
+  }
+}
+
+try {
+  await measureProgram();
+  await measureBackup();
+} finally {
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+}

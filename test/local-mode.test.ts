@@ -1,0 +1,186 @@
+// Local mode through the whole program, from an empty home. The tests share that home and run in order.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import JSZip from "jszip";
+import { afterAll, expect, test } from "vitest";
+import {
+  apiUrlOf,
+  createFirstAdmin,
+  START_LOCAL,
+  startCapillaroscopy,
+  startLocalProgram,
+  webApp,
+} from "./local-program.ts";
+import { ADMIN, apiPids, LOCAL_CONFIG, postgresPid, processesWith, signInToApi } from "./local-stack.ts";
+import { type DialogAnswer, MAIN, type Program } from "./program.ts";
+import { SMALL_MICROSCOPE, selectPosition } from "./steps.ts";
+
+const CONTINUE_WITH_STALE_LOCK = { button: 1 };
+const CONFIRM_RESTORE = { button: 0 };
+
+const home = mkdtempSync(join(tmpdir(), "vistrel-local-"));
+const storage = join(home, "clinic data");
+const lock = join(storage, ".vistrel.lock");
+const archive = join(home, "backups/monday.tar.gz");
+const config = { localStorageDataDir: storage, localPostgresUser: "clinic", localPostgresDatabase: "nails" };
+
+let program: Program;
+afterAll(async () => {
+  await program?.stop();
+  for (const pid of processesWith(home)) process.kill(pid, "SIGKILL");
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+});
+
+async function start(...dialogs: DialogAnswer[]) {
+  await program?.stop();
+  const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false };
+  program = await startLocalProgram({
+    home,
+    config,
+    settings,
+    dialogs,
+    entry: START_LOCAL,
+    env: SMALL_MICROSCOPE,
+  });
+}
+
+const savedPhotos = () => program.page.locator(".capture-card.uploaded");
+
+async function savePhoto() {
+  const before = await savedPhotos().count();
+  await program.page.keyboard.press("F4");
+  await savedPhotos().nth(before).waitFor();
+}
+
+async function storedPhotoCounts() {
+  const api = await signInToApi(await apiUrlOf(program.page));
+  return Object.fromEntries(
+    Object.entries(await api.photos()).map(([name, photos]) => [name, photos.length]),
+  );
+}
+
+async function runDatabaseAction(action: "Backup" | "Restore", ...answers: DialogAnswer[]) {
+  answers.forEach(program.answer);
+  if (!(await program.page.isVisible("#settingsDialog"))) await program.page.click("#openSettingsButton");
+  await program.page.click(`#localDatabase${action}Button`);
+}
+
+const databaseStatus = () => program.page.textContent("#localDatabaseStatus");
+
+test("the first administrator takes photos, finds them in the web application and saves a report", async () => {
+  await start();
+  const { page } = program;
+  const web = webApp(page);
+  await createFirstAdmin(page);
+  await startCapillaroscopy(page, "Monday");
+  await selectPosition(page, "R4", "C");
+  await savePhoto();
+  await savePhoto();
+  await page.click("#discardCaptureButton");
+  await web.getByAltText("Right ring finger, Sector C").first().waitFor();
+
+  const report = join(home, "report.docx");
+  program.answer({ paths: [report] });
+  await web.getByRole("button", { name: "Save report (DOCX)" }).click();
+  const readReport = async () => JSZip.loadAsync(readFileSync(report));
+  await expect.poll(readReport).toBeDefined();
+  const text = await (await readReport()).file("word/document.xml")!.async("text");
+  expect(text).toContain(ADMIN.name);
+  expect(text.match(/<w:drawing>/g)).toHaveLength(2);
+
+  // The capture screen loads the stored photos directly from the local API.
+  await web.getByRole("button", { name: "Add photos" }).click();
+  await selectPosition(page, "R4", "C");
+  const thumbnail = page.locator('.capture-card img[src^="http://127.0.0.1"]').first();
+  await expect.poll(() => thumbnail.evaluate((image) => Reflect.get(image, "naturalWidth"))).toBe(640);
+});
+
+test("the sign-in dialog refuses a wrong password, and a sign-in that outlasts Escape still counts", async () => {
+  const { page } = program;
+  await page.click("#logoutButton");
+  await page.click("#loginButton");
+  await page.fill("#localLoginEmail", ADMIN.email);
+  await page.fill("#localLoginPassword", "wrong");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.textContent("#localLoginStatus")).toBe("Incorrect email or password.");
+
+  const [api] = apiPids(await apiUrlOf(page));
+  process.kill(api!, "SIGSTOP");
+  await page.keyboard.type(ADMIN.password);
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Escape");
+  await page.waitForSelector("#localLoginDialog", { state: "hidden" });
+  process.kill(api!, "SIGCONT");
+  await page.waitForSelector("#logoutButton");
+  await page.click("#discardCaptureButton");
+});
+
+test("a second copy on the same folder quits and leaves the first alone", async () => {
+  const [lockBefore, serverBefore] = [readFileSync(lock, "utf8"), postgresPid(storage)];
+  const otherHome = join(home, "other");
+  mkdirSync(join(otherHome, ".vistrel"), { recursive: true });
+  writeFileSync(join(otherHome, ".vistrel/config.json"), JSON.stringify({ ...LOCAL_CONFIG, ...config }));
+  const second = spawn(process.execPath, [MAIN], { env: { ...program.env, HOME: otherHome } });
+  let output = "";
+  second.stdout.on("data", (chunk) => {
+    output += chunk;
+  });
+  expect(await once(second, "exit")).toEqual([0, null]);
+  expect(output).toContain("Database lock held by another instance");
+  expect([readFileSync(lock, "utf8"), postgresPid(storage)]).toEqual([lockBefore, serverBefore]);
+});
+
+test("a backup is written, and a truncated copy of it is refused", async () => {
+  await runDatabaseAction("Backup", { paths: [archive] });
+  await expect.poll(databaseStatus).toBe(`Backup completed: ${archive}`);
+  const truncated = join(home, "truncated.tar.gz");
+  writeFileSync(truncated, readFileSync(archive).subarray(0, -100));
+  await runDatabaseAction("Restore", { paths: [truncated] }, CONFIRM_RESTORE);
+  await expect
+    .poll(databaseStatus)
+    .toContain("The backup file is damaged or incomplete. Nothing was changed.");
+  await program.page.click("#settingCancelButton");
+});
+
+test("a photo that was shown as saved survives a kill of PostgreSQL, the API and the program", async () => {
+  const { page } = program;
+  await webApp(page).getByRole("link", { name: "Capillaroscopies" }).click();
+  await startCapillaroscopy(page, "Tuesday");
+  await savePhoto();
+  process.kill(postgresPid(storage), "SIGKILL");
+  process.kill(apiPids(await apiUrlOf(page))[0]!, "SIGKILL");
+  await page.getByRole("heading", { name: "Local services stopped unexpectedly" }).waitFor();
+  program.process.kill("SIGKILL");
+
+  await start(CONTINUE_WITH_STALE_LOCK);
+  expect(await storedPhotoCounts()).toEqual({ Monday: 2, Tuesday: 1 });
+});
+
+test("a kill during a restore leaves the old state or the new one", async () => {
+  await runDatabaseAction("Restore", { paths: [archive] }, CONFIRM_RESTORE);
+  await expect.poll(() => existsSync(join(storage, "restore-staging")), { interval: 5 }).toBe(true);
+  program.process.kill("SIGKILL");
+
+  await start(CONTINUE_WITH_STALE_LOCK);
+  expect([{ Monday: 2, Tuesday: 1 }, { Monday: 2 }]).toContainEqual(await storedPhotoCounts());
+});
+
+test("a restore brings the backup back and restarts, and quitting leaves no process", async () => {
+  const starts = () => program.log().split("Boot: ready").length;
+  const before = starts();
+  await runDatabaseAction("Restore", { paths: [archive] }, CONFIRM_RESTORE);
+  expect(await program.ended).toBe(0);
+  await expect.poll(starts).toBe(before + 1);
+
+  const [, apiBaseUrl] = [...program.log().matchAll(/config loaded \{"apiURL":"(.*?)"/g)].at(-1)!;
+  expect(await (await signInToApi(apiBaseUrl!)).photos()).toEqual({
+    Monday: [expect.anything(), expect.anything()],
+  });
+
+  process.kill(JSON.parse(readFileSync(lock, "utf8")).pid, "SIGTERM");
+  await expect.poll(() => [...processesWith(home), ...apiPids(apiBaseUrl!)]).toEqual([]);
+  expect(existsSync(lock)).toBe(false);
+});

@@ -10,6 +10,8 @@ import {
   USERS,
   WEB_HOST,
 } from "./cloud/index.ts";
+import { createFirstAdmin, startLocalProgram, webApp } from "./local-program.ts";
+import { ADMIN } from "./local-stack.ts";
 import { currentSession, SMALL_MICROSCOPE, takePhoto, unwrap, waitForLivePicture } from "./steps.ts";
 
 const WEB = CLOUD_CONFIG.webApplicationURL;
@@ -23,7 +25,7 @@ afterAll(() => cloud.stop());
 async function start(options: CloudProgramOptions) {
   const program = await cloud.startProgram({ env: SMALL_MICROSCOPE, ...options });
   onTestFinished(program.stop);
-  return { ...program, web: program.page.frameLocator("#cloudWebview") };
+  return { ...program, web: webApp(program.page) };
 }
 
 const signedInUser = async (page: Page) =>
@@ -105,9 +107,9 @@ test("without a reachable cloud the cloud tab says why, capturing goes on, and R
 
 test("a hostile page gets no token, no frames, none of the page's bridge and no window", async () => {
   const FOREIGN = "https://ads.orbelle.test/";
-  const webApp = cloud.sites[WEB_HOST]!;
+  const original = cloud.sites[WEB_HOST]!;
   onTestFinished(() => {
-    cloud.sites[WEB_HOST] = webApp;
+    cloud.sites[WEB_HOST] = original;
   });
   const foreignRequests: string[] = [];
   cloud.sites[new URL(FOREIGN).host] = (request, response) => {
@@ -186,4 +188,22 @@ test("a hostile page gets no token, no frames, none of the page's bridge and no 
   await waitForLivePicture(page);
   await page.keyboard.press("F4");
   await expect.poll(async () => (await currentSession(page)).captures).toHaveLength(2);
+});
+
+test("in local mode, signing in or out in the web application does the same on the desktop", async () => {
+  const { page, stop } = await startLocalProgram({ env: SMALL_MICROSCOPE });
+  onTestFinished(stop);
+  const web = webApp(page);
+  await createFirstAdmin(page);
+  await web.getByRole("button", { name: "Sign out" }).click();
+  await expect.poll(() => signedInUser(page)).toBeUndefined();
+
+  await web.getByLabel("Email").fill(ADMIN.email);
+  await web.getByLabel("Password").fill(ADMIN.password);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => signedInUser(page)).toBe(ADMIN.name);
+  await web.getByText(ADMIN.name).waitFor();
+
+  await page.context().clearCookies();
+  await expect.poll(() => signedInUser(page)).toBeUndefined();
 });

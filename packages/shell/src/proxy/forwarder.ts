@@ -16,7 +16,7 @@ export class Forwarder {
   readonly credentials: ProxyCredentials = { username: "shell", password: randomBytes(24).toString("hex") };
   readonly #upstream: () => Upstream;
   readonly #server = createServer({ requestTimeout: 0 });
-  /** By host, as in `URL.host`. */
+  /** By origin. */
   readonly #failures = new Map<string, Error>();
 
   constructor(upstream: () => Upstream) {
@@ -37,9 +37,9 @@ export class Forwarder {
     this.#server.close().closeAllConnections();
   }
 
-  /** Why the latest connection to this URL's host failed. A client only sees that the forwarder gave up. */
+  /** Why the latest connection to this URL's origin failed. A client only sees that the forwarder gave up. */
   lastFailure(target: URL): Error | undefined {
-    return this.#failures.get(target.host);
+    return this.#failures.get(target.origin);
   }
 
   async #tunnel(request: IncomingMessage, client: Duplex, head: Buffer): Promise<void> {
@@ -84,14 +84,16 @@ export class Forwarder {
     }
   }
 
-  async #recordFailure<T>({ host }: URL, attempt: Promise<T>): Promise<T> {
+  async #recordFailure<T>({ origin }: URL, attempt: Promise<T>): Promise<T> {
     try {
       const result = await attempt;
-      this.#failures.delete(host);
+      this.#failures.delete(origin);
       return result;
     } catch (error) {
+      // A cancelled request says nothing about the connection.
+      if ((error as Error).name === "AbortError") throw error;
       if (this.#failures.size >= MAX_FAILURES) this.#failures.clear();
-      this.#failures.set(host, error as Error);
+      this.#failures.set(origin, error as Error);
       throw error;
     }
   }

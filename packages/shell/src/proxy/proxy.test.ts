@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type RequestListener, request } from "node:http";
 import { createServer as createTlsServer } from "node:https";
+import { createServer as createTcpServer } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../../test/cloud/gateway.ts";
@@ -8,7 +9,9 @@ import { freePort } from "../../../../test/cloud/postgres.ts";
 import { PROXY_USER, startProxy } from "../../../../test/cloud/proxies.ts";
 import { type Listening, listen } from "../../../../test/cloud/servers.ts";
 import type { ProxyCredentials } from "../api.ts";
+import { Forwarder } from "./forwarder.ts";
 import { ShellProxy } from "./proxy.ts";
+import { authorization, Upstream } from "./upstream.ts";
 
 const SITE = "https://site.orbelle.test/";
 const WRONG = { ...PROXY_USER, password: "wrong" };
@@ -69,6 +72,58 @@ test.each([
   const response = await proxy.fetch(url, { method: "POST", body: "photo" });
   expect(await response.text()).toBe("/path?q=1 photo");
   expect(peer.connections()).toBe(1);
+});
+
+test("a 401 counts as a wrong password only when the proxy itself sent it", async () => {
+  const locked = await listen(
+    createServer((_, response) =>
+      response.writeHead(401, { "www-authenticate": 'Basic realm="site"' }).end(),
+    ),
+  );
+  onTestFinished(locked.stop);
+  const peer = await start("http");
+
+  use(peer.url, WRONG);
+  const outcomes = await Promise.all([plainUrl, plainUrl, plainUrl].map(outcome));
+  expect(new Set([...outcomes, await outcome(SITE)])).toEqual(new Set(["ERR_PROXY_AUTH_REQUESTED"]));
+  expect(peer.connections(), "one with the password and one without").toBe(2);
+
+  use(peer.url, PROXY_USER);
+  expect((await proxy.fetch(`http://0.0.0.0:${locked.port}/`)).status).toBe(401);
+  expect(await outcome(plainUrl)).toBe("/");
+});
+
+test.each(["https", "http"])(
+  "cancelling an %s request closes its connection to the server",
+  async (scheme) => {
+    const server = scheme === "https" ? createTlsServer(gateway.identity) : createServer();
+    const silent = await listen(server);
+    onTestFinished(silent.stop);
+    proxy.configure({ mode: "direct" });
+    const cancel = new AbortController();
+    const url = `${scheme}://${scheme === "https" ? "127.0.0.1" : "0.0.0.0"}:${silent.port}/`;
+    const response = proxy.fetch(url, { signal: cancel.signal });
+    const [, pending] = await once(server, "request");
+    const closed = once(pending, "close");
+    cancel.abort();
+    await expect(response).rejects.toMatchObject({ name: "AbortError" });
+    await closed;
+  },
+);
+
+test("a tunnel delivers the whole response after the client has finished sending, then closes", async () => {
+  const body = "x".repeat(4_000_000);
+  const server = await listen(
+    createTcpServer({ allowHalfOpen: true }, (socket) => socket.resume().on("end", () => socket.end(body))),
+  );
+  onTestFinished(server.stop);
+  const forwarder = new Forwarder(() => new Upstream({ mode: "direct" }));
+  await forwarder.start();
+  onTestFinished(() => forwarder.stop());
+  const headers = authorization(forwarder.credentials);
+  const options = { method: "CONNECT", path: `127.0.0.1:${server.port}`, headers };
+  const [, tunnel] = await once(request(forwarder.url, options).end(), "connect");
+  expect((await text(tunnel.end("request"))).length).toBe(body.length);
 });
 
 test.each(["http", "socks5"] as const)(

@@ -7,17 +7,23 @@ import { unescape as percentDecode } from "node:querystring";
 import type { Readable } from "node:stream";
 import type { ProxyConfig, ProxyCredentials } from "../api.ts";
 import { startTls } from "./certificates.ts";
-import { CredentialGuard, ProxyError } from "./credential-guard.ts";
+import { CredentialGuard, isProxyError, ProxyError } from "./credential-guard.ts";
 import { createRouter, type Router } from "./routing.ts";
 import { DIRECT, endpoint, type Route } from "./rules.ts";
 
 /** Shorter than the application's request timeouts, so that an unreachable proxy is reported as such. */
 const CONNECT_TIMEOUT_MS = 10_000;
+const SOCKET_OPTIONS = {
+  noDelay: true,
+  keepAlive: true,
+  // Node.js abandons each of a host's addresses after 250 ms by default, which is too short for a slow link.
+  autoSelectFamilyAttemptTimeout: 1000,
+};
 
 export interface PlainRequest {
   method?: string;
   headers: OutgoingHttpHeaders;
-  body: Readable;
+  body?: Readable;
   signal: AbortSignal;
 }
 
@@ -46,20 +52,15 @@ export class Upstream {
   }
 
   /** Sends an unencrypted request. HTTP proxies expect it with an absolute URL, and refuse tunnels to port 80. */
-  send(target: URL, { body, headers, ...options }: PlainRequest): Promise<IncomingMessage> {
+  send(target: URL, plain: PlainRequest): Promise<IncomingMessage> {
+    const path = target.pathname + target.search;
     return this.#tryRoute(target, async (proxy, credentials) => {
-      const viaHttp = proxy && !isSocks(proxy);
-      const socket = await (viaHttp ? this.#openProxy(proxy) : this.#tunnel(target, proxy, credentials));
-      const outgoing = request({
-        ...options,
-        createConnection: () => socket,
-        path: `${viaHttp ? target.origin : ""}${target.pathname}${target.search}`,
-        headers: { ...headers, host: target.host, ...(viaHttp && authorization(credentials)) },
-      });
-      // Errors after the response has begun end the response's stream.
-      body.pipe(outgoing.on("error", () => {}));
-      const [response] = (await once(outgoing, "response")) as [IncomingMessage];
-      if (!viaHttp || response.statusCode !== 407) return response;
+      if (!proxy || isSocks(proxy))
+        return exchange(await this.#tunnel(target, proxy, credentials), target, path, plain);
+      const socket = await this.#openProxy(proxy);
+      const headers = { ...plain.headers, ...authorization(credentials) };
+      const response = await exchange(socket, target, target.origin + path, { ...plain, headers });
+      if (!(await this.#isRejection(response, proxy, target))) return response;
       socket.destroy();
       throw new ProxyError("ERR_PROXY_AUTH_REQUESTED");
     });
@@ -89,10 +90,26 @@ export class Upstream {
           : attempt(proxy));
       } catch (error) {
         failure = error;
-        if (!(error instanceof ProxyError) || error.code !== "ERR_PROXY_CONNECTION_FAILED") break;
+        if (!isProxyError(error, "ERR_PROXY_CONNECTION_FAILED")) break;
       }
     }
     throw failure;
+  }
+
+  /**
+   * Whether the response is the proxy's refusal to sign the user in. Some proxies answer a wrong password with
+   * 401, like a server. Their challenge is then the one that they also give to a request without a password.
+   */
+  async #isRejection({ statusCode, headers }: IncomingMessage, proxy: URL, target: URL): Promise<boolean> {
+    const challenge = headers["www-authenticate"];
+    if (statusCode !== 401 || !challenge) return statusCode === 407;
+    try {
+      const probe = { method: "HEAD", headers: {}, signal: AbortSignal.timeout(CONNECT_TIMEOUT_MS) };
+      const response = await exchange(await this.#openProxy(proxy), target, `${target.origin}/`, probe);
+      return response.destroy().headers["proxy-authenticate"] === challenge;
+    } catch {
+      return false;
+    }
   }
 
   #guard({ host }: URL): CredentialGuard {
@@ -128,7 +145,7 @@ export class Upstream {
 
   async #open(url: URL, lookup?: LookupFunction): Promise<Socket> {
     if (this.#closed) throw systemError("ERR_NETWORK_CHANGED");
-    const socket = connect({ ...endpoint(url), lookup, noDelay: true, keepAlive: true });
+    const socket = connect({ ...endpoint(url), lookup, ...SOCKET_OPTIONS });
     this.#sockets.add(socket);
     socket.once("close", () => this.#sockets.delete(socket));
     return connected(socket, "connect");
@@ -148,6 +165,22 @@ export function connected(socket: Socket, event: "connect" | "secureConnect"): P
       resolve(socket);
     });
   });
+}
+
+/** Sends one request over an open connection, which ends with the response. */
+async function exchange(
+  socket: Socket,
+  { host }: URL,
+  path: string,
+  { method, headers, body, signal }: PlainRequest,
+): Promise<IncomingMessage> {
+  const options = { method, path, headers: { ...headers, host }, signal };
+  // Errors after the response has begun end the response's stream.
+  const outgoing = request({ ...options, createConnection: () => socket }).on("error", () => {});
+  if (body) body.pipe(outgoing);
+  else outgoing.end();
+  const [response] = await once(outgoing, "response", { signal });
+  return response;
 }
 
 async function httpHandshake(socket: Socket, target: URL, credentials?: ProxyCredentials): Promise<void> {

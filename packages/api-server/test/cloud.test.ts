@@ -9,6 +9,8 @@ import { startCloudApi, type TestApi } from "../../../test/cloud/api.ts";
 import { type Client, client, imageForm, photo } from "./client.ts";
 import { startTokenIssuer } from "./token-issuer.ts";
 
+const SCALE = "Magnification: 212.4;\nImage width: 1.85mm;";
+
 let issuer: Awaited<ReturnType<typeof startTokenIssuer>>;
 let api: TestApi;
 let jpeg: Buffer<ArrayBuffer>;
@@ -16,7 +18,7 @@ let jpeg: Buffer<ArrayBuffer>;
 beforeAll(async () => {
   issuer = await startTokenIssuer();
   api = await startCloudApi(issuer);
-  jpeg = await photo("Magnification: 212.4;\nImage width: 1.85mm;");
+  jpeg = await photo(SCALE);
 });
 afterAll(async () => {
   await api?.stop();
@@ -294,14 +296,31 @@ describe("uploads", () => {
     await expect.poll(() => readdir(join(api.filesDir, id))).toHaveLength(1);
   });
 
-  test("a key is refused for another photo or finger, and is free in another submission", async () => {
+  test("a key is refused for another photo, finger or scale, and is free in another submission", async () => {
     const user = await as();
     const [id, otherId] = [await newSubmission(user), await newSubmission(user)];
     await user.upload(id, imageForm(jpeg), "L2", "key");
-    expect((await user.upload(id, imageForm(await photo("", "#fff")), "L2", "key")).status).toBe(409);
+    const others = [
+      await photo(SCALE, "#fff"),
+      await photo(SCALE.replace("212.4", "50")),
+      await photo(SCALE.replace("1.85", "7.8")),
+    ];
+    for (const other of others)
+      expect((await user.upload(id, imageForm(other), "L2", "key")).status).toBe(409);
     expect((await user.upload(id, imageForm(jpeg), "L3", "key")).status).toBe(409);
     await user.upload(otherId, imageForm(jpeg), "L2", "key");
     expect([await user.storedPhotos(id), await user.storedPhotos(otherId)]).toEqual([[jpeg], [jpeg]]);
+  });
+
+  test("a photo that was measured before its upload is repeated stays one image, with the measurements", async () => {
+    const user = await as();
+    const id = await newSubmission(user);
+    const first = await user.upload(id, imageForm(jpeg), "L2", "key");
+    const measured = await photo(`${SCALE}\nMeasurements: [{"x1":1,"y1":2,"x2":30,"y2":40}];`);
+    const second = await user.upload(id, imageForm(measured), "L2", "key");
+    expect([second.status, second.body]).toEqual([200, first.body]);
+    expect(await user.storedPhotos(id)).toEqual([measured]);
+    expect(await readdir(join(api.filesDir, id))).toHaveLength(1);
   });
 
   test("survive a kill right after the confirmation", async () => {

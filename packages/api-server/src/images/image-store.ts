@@ -1,9 +1,9 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import type { SubmissionImage } from "../contract.ts";
 import { type Database, sql } from "../database.ts";
 import { ApiError, notFound } from "../errors.ts";
 import type { ImageFiles, ImageKey } from "./image-files.ts";
-import { readJpegMetadata } from "./jpeg-metadata.ts";
+import { hashPicture, readJpegMetadata } from "./jpeg-metadata.ts";
 
 export interface Upload {
   submissionId: string;
@@ -41,11 +41,14 @@ export class ImageStore {
     return rows.map((row) => row.image);
   }
 
-  /** Stores the photo durably. A repeated upload returns the image that the first one stored. */
+  /**
+   * Stores the photo durably. A repeated upload returns the image that the first one created, but replaces its
+   * file: the user may have measured the photo since the first upload, whose confirmation was lost.
+   */
   async add(upload: Upload): Promise<SubmissionImage> {
     const { submissionId, idempotencyKey, imageType, quadrant, fileName, bytes } = upload;
     const { width, height, magnification, widthMillimeters, sourceName } = readJpegMetadata(bytes);
-    const sha256 = createHash("sha256").update(bytes).digest();
+    const sha256 = hashPicture(bytes);
     const key = { submissionId, imageId: randomUUID() };
 
     await this.#files.write(key, bytes);
@@ -61,10 +64,18 @@ export class ImageStore {
 
     const { image } = stored;
     if (image.imageId === key.imageId) return image;
-    await this.#files.remove(key);
-    if (stored.sha256.equals(sha256) && image.imageType === imageType && image.quadrant === quadrant)
-      return image;
-    throw new ApiError(409, "This idempotency key was already used for a different upload");
+    const isRepetition =
+      stored.sha256.equals(sha256) &&
+      image.imageType === imageType &&
+      image.quadrant === quadrant &&
+      image.augments === magnification &&
+      image.measurementReference.widthMillimeters === widthMillimeters;
+    if (!isRepetition) {
+      await this.#files.remove(key);
+      throw new ApiError(409, "This idempotency key was already used for a different upload");
+    }
+    await this.#files.move(key, { submissionId, imageId: image.imageId });
+    return image;
   }
 
   async read(key: ImageKey) {

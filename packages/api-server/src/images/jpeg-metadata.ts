@@ -1,6 +1,9 @@
+import { createHash } from "node:crypto";
 import { readCaptureExif } from "@quillon/framekit/exif";
-import { isJpeg, readJpegSize } from "@quillon/framekit/jpeg-segments";
+import { isJpeg, jpegSegments, readJpegSize } from "@quillon/framekit/jpeg-segments";
 import { ApiError } from "../errors.ts";
+
+const EXIF_MARKER = 0xe1;
 
 export interface JpegMetadata {
   width: number;
@@ -26,4 +29,10 @@ export function readJpegMetadata(jpeg: Uint8Array): JpegMetadata {
     widthMillimeters: positive(/^Image width: *(\d{1,6}(?:\.\d+)?) *mm;?$/m),
     sourceName: model,
   };
+}
+
+/** The SHA-256 of a photo without its EXIF segment, which changes whenever the user measures the photo. */
+export function hashPicture(jpeg: Uint8Array): Buffer {
+  const { start = 0, end = 0 } = [...jpegSegments(jpeg)].find(({ marker }) => marker === EXIF_MARKER) ?? {};
+  return createHash("sha256").update(jpeg.subarray(0, start)).update(jpeg.subarray(end)).digest();
 }

@@ -154,7 +154,13 @@ export class OrbelleCloudService {
   }
 
   async getLocalSetupStatus(): Promise<LocalSetupStatus> {
-    if (!this.isLocalLoginEnabled()) return { setupRequired: false };
+    const localLoginEnabled = this.isLocalLoginEnabled();
+    log.info("getLocalSetupStatus: checking", { localLoginEnabled });
+    if (!localLoginEnabled) {
+      log.info("getLocalSetupStatus: local login not enabled, returning false");
+      return { setupRequired: false };
+    }
+    log.info("getLocalSetupStatus: calling auth/local/setup");
     const response = await this.#api.requestJson("auth/local/setup", { useAuth: false });
     log.info("getLocalSetupStatus: auth/local/setup response", response);
     return { setupRequired: Boolean(asRecord(response).setupRequired) };

@@ -35,12 +35,14 @@ export class AuthState {
       log.info("No stored auth token found");
       return;
     }
-    const user = { ...stored.user, name: stored.user.name || stored.user.email };
-    this.#set(stored.token, user);
-    log.info("Restored auth user from stored payload", {
-      ...userLogPayload(user),
+    log.info("Stored auth token loaded", {
+      account: describeEmail(stored.email),
+      tokenLength: stored.token.length,
       createdAt: stored.createdAt,
     });
+    const user = { ...stored.user, name: stored.user.name || stored.user.email };
+    this.#set(stored.token, user);
+    log.info("Restored auth user from stored payload", userLogPayload(user));
   }
 
   /** Replaces any earlier session. Resolves to whether the new one will survive a restart. */

@@ -4,6 +4,13 @@ import { type ApiClient, normalizeOrganizationId, PRIVATE_WORKSPACE_ID } from ".
 import { hasHttpStatus } from "../api/http.ts";
 import { asList, toOrganization } from "./responses.ts";
 
+const ROLE_ADMIN = "ADMIN";
+const ROLE_ORG_ADMIN = "ORGANIZATION_ADMIN";
+const ROLE_PROJECT_CREATOR = "PROJECT_CREATOR";
+const ROLE_PROJECT_MANAGER = "PROJECT_MANAGER";
+const ROLE_PATIENTS_CREATOR = "PATIENTS_CREATOR";
+const ROLE_PATIENTS_MANAGER = "PATIENTS_MANAGER";
+
 const NOT_OFFERED = ["", PRIVATE_WORKSPACE_ID, "---template---"];
 const PRIVATE_WORKSPACE: CloudOrganization = {
   id: PRIVATE_WORKSPACE_ID,
@@ -45,15 +52,15 @@ export class Organizations {
   async getUserPermissions(organizationId: string): Promise<CloudBootstrapResult["userPermissions"]> {
     const owner = organizationId === PRIVATE_WORKSPACE_ID;
     const roles = owner ? new Set() : await this.#getRoles(organizationId);
-    const admin = owner || roles.has("ADMIN") || roles.has("ORGANIZATION_ADMIN");
-    const managePatients = admin || roles.has("PATIENTS_MANAGER");
-    const manageProjects = admin || roles.has("PROJECT_MANAGER");
+    const admin = owner || roles.has(ROLE_ADMIN) || roles.has(ROLE_ORG_ADMIN);
+    const managePatients = admin || roles.has(ROLE_PATIENTS_MANAGER);
+    const manageProjects = admin || roles.has(ROLE_PROJECT_MANAGER);
     return {
       owner,
       admin,
-      createPatients: managePatients || roles.has("PATIENTS_CREATOR"),
+      createPatients: managePatients || roles.has(ROLE_PATIENTS_CREATOR),
       managePatients,
-      createProjects: manageProjects || roles.has("PROJECT_CREATOR"),
+      createProjects: manageProjects || roles.has(ROLE_PROJECT_CREATOR),
       manageProjects,
     };
   }

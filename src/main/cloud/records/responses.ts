@@ -9,6 +9,11 @@ import type {
 } from "../../../shared/contract/index.ts";
 import { isRecord, safeString } from "../../foundation/utils.ts";
 
+const PROJECT_ACL_ADMIN = "ADMIN";
+const PROJECT_ACL_UPDATE = "UPDATE";
+const PROJECT_ACL_CREATE_SUBMISSIONS = "CREATE_SUBMISSIONS";
+const PROJECT_ACL_CREATE_FOLDERS = "CREATE_FOLDERS";
+
 export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 const textOrNull = (value: unknown) => safeString(value) || null;
@@ -59,15 +64,16 @@ export function toNumberedPatient(value: unknown): CloudPatient {
 export function toProject(value: unknown, granted: unknown[] = []): Required<CloudProject> {
   const { name, description, type, permissions } = asRecord(value);
   const own = asRecord(permissions);
-  const has = (permission: string) => ["ADMIN", "UPDATE", permission].some((name) => granted.includes(name));
+  const has = (permission: string) =>
+    [PROJECT_ACL_ADMIN, PROJECT_ACL_UPDATE, permission].some((name) => granted.includes(name));
   return {
     id: normalizeId(value),
     name: safeString(name),
     description: safeString(description),
     type: safeString(type),
     permissions: {
-      createSubmissions: own.createSubmissions === true || has("CREATE_SUBMISSIONS"),
-      createFolders: own.createFolders === true || has("CREATE_FOLDERS"),
+      createSubmissions: own.createSubmissions === true || has(PROJECT_ACL_CREATE_SUBMISSIONS),
+      createFolders: own.createFolders === true || has(PROJECT_ACL_CREATE_FOLDERS),
     },
   };
 }

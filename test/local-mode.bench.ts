@@ -53,6 +53,7 @@ async function measureProgram() {
     figure("a photo, from its file to shown as saved", median(delays), "ms", "300 ms", 300);
 
     await page.click("#logoutButton");
+    await page.waitForSelector("#loginButton:enabled");
     await stop();
     began = performance.now();
     ({ page, stop } = await start());

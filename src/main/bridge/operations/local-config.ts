@@ -1,11 +1,14 @@
 import { resolve } from "node:path";
 import type { Shell } from "@vistrel/shell";
 import type { Answer, LanguageCode, LocalConfigSnapshot, Payload } from "../../../shared/contract/index.ts";
+import { createLogger } from "../../foundation/app-logger.ts";
 import { saveUserLocalStorageDataDir } from "../../foundation/configuration/app-config.ts";
 import { mainText } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { defaultLocalStorageDataDir } from "../../local-stack/paths.ts";
 import { sharedState } from "../../runtime/state.ts";
+
+const log = createLogger("main:db-lock");
 
 export async function chooseLocalDataDir(
   shell: Shell,
@@ -23,6 +26,7 @@ export async function chooseLocalDataDir(
     sharedState.appConfig = { ...sharedState.appConfig, localStorageDataDir: dataDir };
   }
   const restartRequired = !isSameFolder(current, resolve(dataDir));
+  log.info("Local database storage folder preference saved", { dataDir, restartRequired });
   const message = restartRequired ? "database-data-dir-updated" : "database-data-dir-unchanged";
   return { ok: true, message, dataDir, restartRequired };
 }

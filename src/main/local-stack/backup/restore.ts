@@ -1,7 +1,7 @@
 // Replaces the database and the files folder with those of an archive, so that a kill at any step leaves either
 // the old state or the new one.
 //
-// 1. `stage` loads the archive into a second database and a folder beside the files folder.
+// 1. After `check`, `stage` loads the archive into a second database and a folder beside the files folder.
 // 2. `swap` exchanges the databases in one transaction, then the folders.
 // 3. `commit` renames the previous database, once the API has accepted the new one.
 // 4. `cleanUp` undoes an uncommitted swap and deletes what is left. It also runs at every start.

@@ -232,7 +232,7 @@ test("a browser that does not start ends the program with a word about it", asyn
     writeFileSync(join(home, "chromium"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
     const env = { HOME: home, PATH: home, ORBELLE_HEADLESS: "1" };
     const { stderr } = await run(process.execPath, [MAIN], { env });
-    expect(stderr).toContain("The browser ended before its window was open");
+    expect(stderr).toContain("The browser exited before opening its window");
   } finally {
     rmSync(home, { recursive: true });
   }

@@ -1,23 +1,23 @@
 /** Translates URLs between the application origin and its https alias in the browser. Other URLs are unchanged. */
 export class Addresses {
-  readonly own: string;
-  readonly browsers: string;
+  readonly origin: string;
+  readonly browserOrigin: string;
 
-  constructor(own: string, browsers: string) {
-    this.own = own;
-    this.browsers = browsers;
+  constructor(origin: string, browserOrigin: string) {
+    this.origin = origin;
+    this.browserOrigin = browserOrigin;
   }
 
   toBrowser(address: string): string {
-    return swap(address, this.own, this.browsers);
+    return swap(address, this.origin, this.browserOrigin);
   }
 
   fromBrowser(address: string): string {
-    return swap(address, this.browsers, this.own);
+    return swap(address, this.browserOrigin, this.origin);
   }
 
   isOwn(address: string): boolean {
-    return startsAt(address, this.own) || startsAt(address, this.browsers);
+    return startsAt(address, this.origin) || startsAt(address, this.browserOrigin);
   }
 }
 

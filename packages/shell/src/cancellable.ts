@@ -1,6 +1,6 @@
 import type { Cancellable } from "./api.ts";
 
-export class Decision implements Cancellable {
+export class CancellableEvent implements Cancellable {
   cancelled = false;
 
   cancel(): void {

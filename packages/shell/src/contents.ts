@@ -13,7 +13,7 @@ import {
 } from "./page/wire.ts";
 import type { PagePort, PortServer } from "./ports.ts";
 
-export interface ContentsParts {
+export interface ContentsDependencies {
   /** Returns the real reason for a network error that the browser attributes to the local proxy. */
   explainError(address: string, errorText: string): string;
   addresses: Addresses;
@@ -42,7 +42,7 @@ let lastId = 0;
 export class Contents extends EventEmitter<ContentsEvents> implements PageContents {
   readonly id = ++lastId;
   readonly host: PageContents | null;
-  readonly #parts: ContentsParts;
+  readonly #deps: ContentsDependencies;
   readonly #frames = new Map<string, Frame>();
   readonly #contexts = new Map<number, string>();
   readonly #openPorts = new Map<string, PagePort>();
@@ -50,12 +50,12 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   #topFrame = "";
   #topContext: number | null = null;
   #destroyed = false;
-  #unheard = 0;
+  #undelivered = 0;
 
-  constructor(parts: ContentsParts, host: PageContents | null = null) {
+  constructor(deps: ContentsDependencies, host: PageContents | null = null) {
     super();
     this.host = host;
-    this.#parts = parts;
+    this.#deps = deps;
   }
 
   get address(): string {
@@ -67,7 +67,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   }
 
   get behind(): boolean {
-    return this.#unheard > 0;
+    return this.#undelivered > 0;
   }
 
   get session(): ProtocolSession | null {
@@ -104,7 +104,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
       if (!message) return;
       if (message.kind === "port") this.#openPorts.get(message.address)?.receive(message.message);
       else
-        this.#parts.receive({ contents: this, frame }, message, (answer) =>
+        this.#deps.receive({ contents: this, frame }, message, (answer) =>
           this.#deliver(answer, executionContextId),
         );
     });
@@ -130,7 +130,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   }
 
   openPort(channel: string): Port {
-    const { port, address } = this.#parts.ports.open();
+    const { port, address } = this.#deps.ports.open();
     this.#openPorts.set(address, port);
     port.once("close", () => this.#openPorts.delete(address));
     if (this.#topContext === null) port.close();
@@ -139,7 +139,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
   }
 
   openDevTools(): void {
-    if (this.#session) this.#parts.openDevTools(this.#topFrame);
+    if (this.#session) this.#deps.openDevTools(this.#topFrame);
   }
 
   crashed(reason: GoneReason, exitCode: number | null): void {
@@ -165,7 +165,7 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   #setAddress(frameId: string, address: string): void {
     this.#frames.set(frameId, {
-      address: this.#parts.addresses.fromBrowser(address),
+      address: this.#deps.addresses.fromBrowser(address),
       top: frameId === this.#topFrame,
     });
   }
@@ -177,9 +177,9 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
 
   #deliver(message: ToPage, context: number): void {
     if (!this.#session) return;
-    this.#unheard++;
-    const heard = () => {
-      this.#unheard--;
+    this.#undelivered++;
+    const delivered = () => {
+      this.#undelivered--;
     };
     this.#session
       .send("Runtime.callFunctionOn", {
@@ -188,6 +188,6 @@ export class Contents extends EventEmitter<ContentsEvents> implements PageConten
         executionContextId: context,
       })
       // Delivery fails only if the page has been unloaded meanwhile.
-      .then(heard, heard);
+      .then(delivered, delivered);
   }
 }

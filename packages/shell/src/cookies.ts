@@ -31,7 +31,7 @@ export class CookieStore implements Cookies {
   set(address: string, cookie: Cookie): Promise<void> {
     return this.#write(cookie.name, async (page) => {
       const { success } = await page.send("Network.setCookie", { url: address, ...cookie });
-      if (!success) throw new Error(`The browser refuses the cookie "${cookie.name}"`);
+      if (!success) throw new Error(`The browser rejected the cookie "${cookie.name}"`);
     });
   }
 

@@ -42,7 +42,7 @@ export function askWhereToSaveDownloads(browser: ProtocolSession, options: Downl
     if (state === "completed")
       queue = queue.then(() => save(join(stagingFolder, guid), name)).catch(() => {});
   });
-  browser.tell("Browser.setDownloadBehavior", {
+  browser.post("Browser.setDownloadBehavior", {
     behavior: "allowAndName",
     downloadPath: stagingFolder,
     eventsEnabled: true,

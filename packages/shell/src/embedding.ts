@@ -1,6 +1,6 @@
 import type { GuestOptions } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
-import type { Contents, ContentsParts } from "./contents.ts";
+import type { Contents, ContentsDependencies } from "./contents.ts";
 import { GuestContents } from "./guest.ts";
 import { EMPTY_GUEST_URL } from "./page/wire.ts";
 
@@ -18,12 +18,12 @@ export class Embedding {
   /** Ids of the page's direct child frames. Frames nested in a guest are not tracked. */
   readonly #frames = new Set<string>();
   readonly #host: Contents;
-  readonly #parts: ContentsParts;
+  readonly #deps: ContentsDependencies;
   readonly #options: GuestOptions | undefined;
 
-  constructor(host: Contents, parts: ContentsParts, options: GuestOptions | undefined) {
+  constructor(host: Contents, deps: ContentsDependencies, options: GuestOptions | undefined) {
     this.#host = host;
-    this.#parts = parts;
+    this.#deps = deps;
     this.#options = options;
   }
 
@@ -37,7 +37,7 @@ export class Embedding {
     const options = this.#options;
     if (!options) return;
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
-      this.#welcome(session.child(sessionId), targetInfo.targetId, options),
+      this.#attachGuest(session.child(sessionId), targetInfo.targetId, options),
     );
     await session.send("Target.setAutoAttach", ATTACH_FRAMES);
   }
@@ -50,8 +50,8 @@ export class Embedding {
   /** A guest may not load the application origin: it would then share the page's process and origin. */
   allows(frameId: string, address: string): boolean {
     const guest = this.guests.get(frameId);
-    if (guest) return !this.#parts.addresses.isOwn(address) && guest.mayNavigate(address);
-    if (this.#parts.addresses.isOwn(address)) return true;
+    if (guest) return !this.#deps.addresses.isOwn(address) && guest.mayNavigate(address);
+    if (this.#deps.addresses.isOwn(address)) return true;
     return this.#options !== undefined && (address === EMPTY_GUEST_URL || this.#options.admits(address));
   }
 
@@ -68,8 +68,8 @@ export class Embedding {
     if (result.value) await guest.run("focus()");
   }
 
-  #welcome(session: ProtocolSession, frameId: string, options: GuestOptions): void {
-    const guest = new GuestContents(this.#parts, this.#host);
+  #attachGuest(session: ProtocolSession, frameId: string, options: GuestOptions): void {
+    const guest = new GuestContents(this.#deps, this.#host);
     this.guests.set(frameId, guest);
     guest.once("destroyed", () => {
       if (this.guests.get(frameId) === guest) this.guests.delete(frameId);

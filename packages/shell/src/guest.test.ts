@@ -55,7 +55,7 @@ async function openEmptyGuest() {
   return { window, guest };
 }
 
-test("a site lives in a frame of the page, and the program has the last word on where it goes", async () => {
+test("a guest loads in an iframe, and the application can cancel its navigations", async () => {
   const { shell, openPage, bridge } = running;
   const window = await openPage({ guests: { bridge, admits: (address) => address.startsWith(site) } });
   const arrived = once(window.contents, "guest") as Promise<[Guest]>;
@@ -93,7 +93,7 @@ test("a site lives in a frame of the page, and the program has the last word on 
   expect(shell.contentsById(guest.id)).toBeUndefined();
 });
 
-test("a site that was not admitted is not even asked", async () => {
+test("a site that is not admitted receives no request", async () => {
   const asked = vi.fn();
   server.on("request", asked);
   const open = await running.openPage();
@@ -104,7 +104,7 @@ test("a site that was not admitted is not even asked", async () => {
   expect(asked).not.toHaveBeenCalled();
 });
 
-test("a site that the program answers for keeps its cookies although it is embedded", async () => {
+test("a virtual host keeps its cookies in an iframe", async () => {
   const { shell, openPage, bridge } = running;
   const { network } = shell;
   const local = "https://web.vistrel.localhost";
@@ -149,7 +149,7 @@ test("a failed first load is reported with its exact error, and the guest can lo
   await guest.load(`${site}/start#b`);
   expect(await guest.run("[location.hash, 'old' in globalThis]")).toEqual(["#b", false]);
 
-  (guest as GuestContents).session!.tell("Page.crash");
+  (guest as GuestContents).session!.post("Page.crash");
   await once(guest, "gone");
   await guest.load(`${site}/start#c`);
   expect(await guest.run("location.hash")).toBe("#c");
@@ -185,7 +185,7 @@ test("links that the browser cannot load, and browser keys, are reported", async
   expect(reported).toEqual([...links, "developer-tools", "browser-backward"]);
 });
 
-test("every download is saved where the user says", async () => {
+test("every download is saved at the path that the user chooses", async () => {
   const folder = await mkdtemp(join(tmpdir(), "downloads-"));
   const saveFile = vi
     .spyOn(running.shell.dialogs, "saveFile")

@@ -1,8 +1,8 @@
 import { EventEmitter, once } from "node:events";
 import type { Guest, GuestOptions, PageContents } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
-import { Decision } from "./cancellable.ts";
-import { Contents, type ContentsParts } from "./contents.ts";
+import { CancellableEvent } from "./cancellable.ts";
+import { Contents, type ContentsDependencies } from "./contents.ts";
 import { networkError } from "./network-errors.ts";
 import { EMPTY_GUEST_URL } from "./page/wire.ts";
 
@@ -35,22 +35,22 @@ export class GuestContents extends Contents implements Guest {
   #startedLoaderId = "";
   /** Emits "commit" when a document commits, or the renderer process ends. */
   readonly #commits = new EventEmitter();
-  readonly #explainError: ContentsParts["explainError"];
+  readonly #explainError: ContentsDependencies["explainError"];
 
-  constructor(parts: ContentsParts, host: PageContents) {
+  constructor(deps: ContentsDependencies, host: PageContents) {
     super(
       {
-        ...parts,
+        ...deps,
         receive: (sender, message, answer) => {
           if (message.kind === "command") this.emit("command", String(message.name));
           else if (message.kind === "popup") this.emit("popup", String(message.address));
           else if (message.kind === "external-link") this.mayNavigate(String(message.address));
-          else parts.receive(sender, message, answer);
+          else deps.receive(sender, message, answer);
         },
       },
       host,
     );
-    this.#explainError = parts.explainError;
+    this.#explainError = deps.explainError;
     this.on("gone", () => this.#replaceDocument(null));
     this.once("destroyed", () => this.#replaceDocument(null));
   }
@@ -66,13 +66,13 @@ export class GuestContents extends Contents implements Guest {
     this.#reportFailures(session);
     session.on("Inspector.targetCrashed", () => this.crashed("crashed", null));
     session.once("detached", () => this.destroy());
-    if (userAgent) session.tell("Emulation.setUserAgentOverride", { userAgent });
-    session.tell("Runtime.runIfWaitingForDebugger");
+    if (userAgent) session.post("Emulation.setUserAgentOverride", { userAgent });
+    session.post("Runtime.runIfWaitingForDebugger");
     await attached;
   }
 
   mayNavigate(address: string): boolean {
-    const decision = new Decision();
+    const decision = new CancellableEvent();
     this.emit("navigate", decision, address);
     return !decision.cancelled;
   }
@@ -163,7 +163,7 @@ export class GuestContents extends Contents implements Guest {
         this.emit("load-failed", latest.url, networkError(this.#explainError(latest.url, errorText)));
       }
     });
-    session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
+    session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
   }
 
   #replaceDocument(next: GuestDocument | null): void {

@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(root, { recursive: true }));
 
-test("a folder with a long name has one instance at a time, and keeps nothing of it", async () => {
+test("the lock works in a folder with a long path, and leaves no file behind", async () => {
   const folder = join(root, "x".repeat(60), "y".repeat(60));
   const second = vi.fn();
   for (const _ of ["first run", "next run"]) {
@@ -39,7 +39,7 @@ test("after a crash, a double click still starts one instance", async () => {
   expect(holders).toHaveLength(1);
 });
 
-test("a lock that nobody can take is a failure, not an endless wait", async () => {
+test("a lock that cannot be acquired fails instead of waiting forever", async () => {
   mkdirSync(join(root, "instance.sock"));
   await expect(claimInstance(root, own, () => {})).rejects.toThrow();
   // No user may write there, not even root.

@@ -11,7 +11,7 @@ export interface Handover {
 }
 
 const MAX_HANDOVER_BYTES = 1024 * 1024;
-const PATIENCE_MS = 10_000;
+const HANDOVER_TIMEOUT_MS = 10_000;
 /** Error codes that mean the other instance has exited or is exiting. */
 const ENDED = ["ECONNREFUSED", "ECONNRESET", "ENOENT", "EPIPE"];
 
@@ -83,13 +83,13 @@ function listen(
 
 /** Resolves to false if no instance is listening, as with the stale socket file of a killed one. */
 function handOver(path: string, handover: Handover): Promise<boolean> {
-  const tried = fileMark(path);
+  const tried = fileIdentity(path);
   return new Promise((resolve, reject) => {
     const socket = connect(path, () => socket.end(JSON.stringify(handover)));
     socket.resume();
-    socket.setTimeout(PATIENCE_MS, () =>
+    socket.setTimeout(HANDOVER_TIMEOUT_MS, () =>
       socket.destroy(
-        new Error("The program runs already, but it does not answer. Please end it and try again."),
+        new Error("The program is already running but is not responding. Please close it and try again."),
       ),
     );
     socket.once("end", () => resolve(true));
@@ -97,7 +97,7 @@ function handOver(path: string, handover: Handover): Promise<boolean> {
       if (!ENDED.includes(error.code ?? "")) reject(error);
       try {
         // If the file has changed, another starting instance won the race and the file is its lock.
-        if (error.code === "ECONNREFUSED" && fileMark(path) === tried) rmSync(path, { force: true });
+        if (error.code === "ECONNREFUSED" && fileIdentity(path) === tried) rmSync(path, { force: true });
         resolve(false);
       } catch (failure) {
         reject(failure);
@@ -107,7 +107,7 @@ function handOver(path: string, handover: Handover): Promise<boolean> {
 }
 
 /** Identifies a file by inode and change time, to distinguish it from a replacement at the same path. */
-function fileMark(path: string): string {
+function fileIdentity(path: string): string {
   const found = statSync(path, { throwIfNoEntry: false });
   return found ? `${found.ino} ${found.ctimeMs}` : "";
 }

@@ -59,7 +59,7 @@ async function browsers(): Promise<string[]> {
   return found;
 }
 
-test("a second start hands its command line over, and quitting leaves nothing behind", async () => {
+test("a second instance forwards its command line, and quitting leaves nothing behind", async () => {
   const first = start();
   expect(await first.next()).toBe("open");
   expect(await browsers()).not.toEqual([]);
@@ -80,7 +80,7 @@ test("a second start hands its command line over, and quitting leaves nothing be
   ).toEqual([]);
 });
 
-test("a killed program takes its browser along and does not stop the next start", async () => {
+test("killing the application ends its browser and does not block the next start", async () => {
   const killed = start();
   expect(await killed.next()).toBe("open");
   killed.child.kill("SIGKILL");
@@ -92,7 +92,7 @@ test("a killed program takes its browser along and does not stop the next start"
   await next.ended;
 });
 
-test("a program that ends while it starts leaves no browser either", async () => {
+test("quitting during start-up leaves no browser process", async () => {
   const { child, ended } = start();
   await expect.poll(browsers).not.toEqual([]);
   child.kill("SIGTERM");
@@ -100,7 +100,7 @@ test("a program that ends while it starts leaves no browser either", async () =>
   await expect.poll(browsers).toEqual([]);
 });
 
-test("a program that asks for it starts again once it has ended", async () => {
+test("relaunch starts a new instance after the exit", async () => {
   const mark = join(home, "mark");
   await start({}, mark).ended;
   await expect.poll(() => readFile(mark, "utf8")).toBe("started\nstarted\n");

@@ -19,7 +19,7 @@ beforeAll(async () => {
 });
 afterAll(() => running[Symbol.asyncDispose]());
 
-test("requests reach the program as they were made, and so do its answers", async () => {
+test("intercepted requests and their responses pass through unchanged", async () => {
   running.shell.network.serve(HOME, async (request) => {
     if (request.method === "GET") return new Response("<!doctype html>", { headers: HEADERS });
     if (request.url.endsWith("/broken")) throw new Error("Broken");
@@ -43,11 +43,11 @@ test("requests reach the program as they were made, and so do its answers", asyn
   expect(await evaluate(window, "crossOriginIsolated")).toBe(true);
 });
 
-test("a request that reaches nobody says why", async () => {
+test("a failed connection reports its cause", async () => {
   await expect(running.shell.network.fetch("http://nowhere.invalid/")).rejects.toThrow("nowhere.invalid");
 });
 
-test("a form whose file the browser keeps to itself fails as a whole", async () => {
+test("a form submission fails if the browser omits its file from the body", async () => {
   const received = vi.fn();
   running.shell.network.serve(HOME, async (request) => {
     if (request.method === "POST") received(await request.text());
@@ -66,7 +66,7 @@ test("a form whose file the browser keeps to itself fails as a whole", async () 
   expect(received).not.toHaveBeenCalled();
 });
 
-test("a strict page still has message ports, and reaches no other server on this computer", async () => {
+test("a strict CSP allows message ports but no other loopback server", async () => {
   running.shell.network.serve(HOME, () => new Response("<!doctype html>", { headers: HEADERS }));
   const window = await running.openPage();
   const reached = vi.fn();
@@ -85,7 +85,7 @@ test("a strict page still has message ports, and reaches no other server on this
   expect(await once(port, "message")).toEqual([{ hello: 1 }]);
 });
 
-test("a player is given a long video in pieces", async () => {
+test("a long video is served in ranges", async () => {
   const ranges: (string | null)[] = [];
   running.shell.network.serve(HOME, (request) => {
     if (!request.url.endsWith(".mp4")) return new Response("<!doctype html>");
@@ -104,7 +104,7 @@ test("a player is given a long video in pieces", async () => {
   expect(ranges[0]).toBe("bytes=0-4194303");
 });
 
-test("only the program's own page gets a port, and only once", async () => {
+test("a port URL works only for the application origin, and only once", async () => {
   const ports = await PortServer.start("https://page");
   const attempt = async (address: string, origin: string) =>
     (await fetch(address, { headers: { origin } })).status;

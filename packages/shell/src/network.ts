@@ -11,7 +11,7 @@ import { ShellProxy } from "./proxy/proxy.ts";
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
 /** Open-ended media ranges are capped at this size, so that a video is never sent as one protocol message. */
-const MEDIA_PIECE_BYTES = 4 * 1024 * 1024;
+const MEDIA_CHUNK_BYTES = 4 * 1024 * 1024;
 
 /** A protocol message above 100 MB ends the browser, and base64 adds a third. */
 const MAX_BODY_BYTES = 70_000_000;
@@ -73,7 +73,7 @@ export class PageNetwork implements Network {
 
   #intercept(): void {
     const origins = [...this.#handlers.keys()].map((origin) => ({ urlPattern: `${origin}/*` }));
-    this.#browser?.tell("Fetch.enable", {
+    this.#browser?.post("Fetch.enable", {
       handleAuthRequests: true,
       patterns: [
         ...origins,
@@ -146,11 +146,11 @@ export class PageNetwork implements Network {
     const headers = new Headers(request.headers);
     const openRange = /^bytes=(\d+)-$/.exec(headers.get("range") ?? "");
     if (openRange && resourceType === "Media") {
-      headers.set("range", `bytes=${openRange[1]}-${Number(openRange[1]) + MEDIA_PIECE_BYTES - 1}`);
+      headers.set("range", `bytes=${openRange[1]}-${Number(openRange[1]) + MEDIA_CHUNK_BYTES - 1}`);
     }
     const body = request.postDataEntries?.map(({ bytes }) => {
       // The browser omits uploaded files from intercepted bodies. Fail rather than pass on an incomplete body.
-      if (bytes === undefined) throw new Error("A part of the request cannot be read");
+      if (bytes === undefined) throw new Error("The request body contains a file that cannot be read");
       return Buffer.from(bytes, "base64");
     });
     return new Request(this.#addresses.fromBrowser(request.url), {

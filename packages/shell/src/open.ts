@@ -10,7 +10,7 @@ const OPTIONAL_FEATURES_URL = "ms-settings:optionalfeatures";
 export async function openExternal(address: string): Promise<void> {
   const { protocol, href } = new URL(address);
   if (!SAFE_PROTOCOLS.includes(protocol) && href !== OPTIONAL_FEATURES_URL)
-    throw new Error(`Addresses of the kind "${protocol}" are not opened`);
+    throw new Error(`URLs with the protocol "${protocol}" are not allowed`);
   await openWithSystem(href);
 }
 
@@ -33,7 +33,7 @@ function openWithSystem(target: string): Promise<void> {
     child.once("exit", (code) => {
       clearTimeout(started);
       if (code === 0) done();
-      else failed(new Error(`The system could not open ${target} (${command} ended with ${code})`));
+      else failed(new Error(`The system could not open ${target} (${command} exited with code ${code})`));
     });
     child.unref();
   });

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { ProtocolSession } from "./browser/connection.ts";
 import { Placement } from "./placement.ts";
 
-test("a window is known to be restored although the browser still called it minimized at the only hint", async () => {
+test("a restore is detected even if the browser still reported the window as minimized", async () => {
   let windowState = "normal";
   const session = { send: async () => ({ windowId: 1, bounds: { width: 800, height: 600, windowState } }) };
   const events: string[] = [];

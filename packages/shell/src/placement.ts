@@ -24,7 +24,7 @@ export class Placement {
   #window: { id: number; session: ProtocolSession } | null = null;
   #screen: ScreenArea = [0, 0, 0, 0];
   #state: State = "normal";
-  #again: NodeJS.Timeout | undefined;
+  #pollTimer: NodeJS.Timeout | undefined;
 
   constructor(options: WindowOptions, changed: (event: "minimize" | "restore") => void) {
     this.#options = options;
@@ -51,20 +51,20 @@ export class Placement {
 
   /** Resizes the window and centers it on its screen. */
   async center(size: { width: number; height: number }): Promise<void> {
-    const [left, top, roomX, roomY] = this.#screen;
-    const width = Math.min(size.width, roomX - FRAME_ALLOWANCE);
-    const height = Math.min(size.height, roomY - FRAME_ALLOWANCE);
+    const [left, top, screenWidth, screenHeight] = this.#screen;
+    const width = Math.min(size.width, screenWidth - FRAME_ALLOWANCE);
+    const height = Math.min(size.height, screenHeight - FRAME_ALLOWANCE);
     await this.set({
       width,
       height,
-      left: left + Math.round((roomX - width) / 2),
-      top: top + Math.round((roomY - height) / 2),
+      left: left + Math.round((screenWidth - width) / 2),
+      top: top + Math.round((screenHeight - height) / 2),
     });
   }
 
   end(): void {
     this.#window = null;
-    clearTimeout(this.#again);
+    clearTimeout(this.#pollTimer);
   }
 
   async setState(state: State): Promise<void> {
@@ -91,18 +91,18 @@ export class Placement {
     const answer = await this.#window?.session.send("Browser.getWindowForTarget").catch(() => null);
     if (!answer) return;
     // A minimum larger than the screen would push the title bar off it.
-    const [, , roomX, roomY] = this.#screen;
-    const minWidth = Math.min(this.#options.minWidth ?? 0, roomX - FRAME_ALLOWANCE);
-    const minHeight = Math.min(this.#options.minHeight ?? 0, roomY - FRAME_ALLOWANCE);
+    const [, , screenWidth, screenHeight] = this.#screen;
+    const minWidth = Math.min(this.#options.minWidth ?? 0, screenWidth - FRAME_ALLOWANCE);
+    const minHeight = Math.min(this.#options.minHeight ?? 0, screenHeight - FRAME_ALLOWANCE);
     const { width = minWidth, height = minHeight, windowState = "normal" } = answer.bounds;
     const before = this.#state;
     this.#state = windowState;
     if (before !== "minimized" && windowState === "minimized") this.#changed("minimize");
     if (before === "minimized" && windowState !== "minimized") this.#changed("restore");
     // Poll while minimized: the page's only visibility event can arrive before the browser updates the state.
-    clearTimeout(this.#again);
+    clearTimeout(this.#pollTimer);
     if (windowState === "minimized")
-      this.#again = setTimeout(() => void this.refresh(), MINIMIZED_MS).unref();
+      this.#pollTimer = setTimeout(() => void this.refresh(), MINIMIZED_MS).unref();
     if (windowState === "normal" && (width < minWidth || height < minHeight)) {
       await this.set({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
     }

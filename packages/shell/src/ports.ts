@@ -118,7 +118,7 @@ export class PortServer {
 
 export class PagePort extends EventEmitter<PortEvents> implements Port {
   #page: ServerResponse | null = null;
-  #early: Uint8Array[] = [];
+  #queued: Uint8Array[] = [];
   #spare: ArrayBuffer | null = null;
   #closed = false;
 
@@ -130,8 +130,8 @@ export class PagePort extends EventEmitter<PortEvents> implements Port {
     this.#page = page;
     page.on("close", () => this.close());
     page.flushHeaders();
-    for (const frame of this.#early) page.write(frame);
-    this.#early = [];
+    for (const frame of this.#queued) page.write(frame);
+    this.#queued = [];
   }
 
   /** Emits a message that the page posted. */
@@ -143,7 +143,7 @@ export class PagePort extends EventEmitter<PortEvents> implements Port {
     if (this.#closed) throw new Error("The message port is closed");
     const frame = packFrame(message, (size) => new Uint8Array(this.#takeBuffer(size), 0, size));
     if (!this.#page) {
-      this.#early.push(frame);
+      this.#queued.push(frame);
       return;
     }
     this.#page.write(frame, (error) => {
@@ -154,7 +154,7 @@ export class PagePort extends EventEmitter<PortEvents> implements Port {
   close(): void {
     if (this.#closed) return;
     this.#closed = true;
-    this.#early = [];
+    this.#queued = [];
     this.#spare = null;
     this.#page?.end();
     this.emit("close");

@@ -28,7 +28,7 @@ export class Requests {
   ): Promise<void> {
     try {
       const handler = this.#handlers.get(channel);
-      if (!handler) throw new Error(`Nothing answers "${channel}"`);
+      if (!handler) throw new Error(`No handler is registered for "${channel}"`);
       answer({ kind: "answer", id, value: await handler(sender, payload) });
     } catch (error) {
       const { name, message } = error instanceof Error ? error : new Error(String(error));

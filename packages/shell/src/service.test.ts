@@ -12,7 +12,7 @@ let file: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "service-"));
   file = join(folder, "adder.mjs");
-  const contents = `import { connectToMain } from "./service-end.ts";
+  const contents = `import { connectToMain } from "./service-child.ts";
     const main = connectToMain();
     main.onMessage((numbers) => {
       if (!numbers) throw new Error("No numbers");
@@ -30,7 +30,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true }));
 
-test("a service works beside the program, and tells when it fails", async () => {
+test("a service runs in a child process, and its failure is reported", async () => {
   const service = new Service(file, { args: ["now"] });
   service.post(new Float32Array([1.5, 2]));
   expect(await once(service, "message")).toEqual([{ sum: 3.5, own: new Float32Array([1.5, 2]) }]);

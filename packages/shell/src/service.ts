@@ -1,4 +1,4 @@
-// Node.js child processes: the main process's side. The child's side is `service-end.ts`.
+// Node.js child processes: the main process's side. The child's side is `service-child.ts`.
 import { type ChildProcess, fork } from "node:child_process";
 import { EventEmitter } from "node:events";
 import type { ServiceEvents, ServiceOptions, ServiceProcess } from "./api.ts";

@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => running[Symbol.asyncDispose]());
 
-test("a page asks, and hears the answer or the failure", async () => {
+test("invoke resolves with the handler's result or rejects with its error", async () => {
   const { shell, openPage } = running;
   const window = await openPage();
   shell.handle("echo", ({ frame, contents }, payload) => ({ frame, payload, id: contents.id }));
@@ -33,16 +33,16 @@ test("a page asks, and hears the answer or the failure", async () => {
   });
   expect(await evaluate(window, `main.invoke("fail").catch(String)`)).toBe("RangeError: Out of range");
   expect(await evaluate(window, `main.invoke("nobody").catch(String)`)).toBe(
-    'Error: Nothing answers "nobody"',
+    'Error: No handler is registered for "nobody"',
   );
 });
 
-test("a window has its own size, also without a screen", async () => {
+test("a window has the requested size in headless mode", async () => {
   const window = await running.openPage({ width: 1520, height: 980 });
   await expect.poll(() => evaluate(window, "[outerWidth, outerHeight]")).toEqual([1520, 980]);
 });
 
-test("a frame inside the page is told apart from the page", async () => {
+test("the sender distinguishes a subframe from the top frame", async () => {
   const { shell, openPage } = running;
   const window = await openPage();
   const heard = vi.fn();
@@ -63,7 +63,7 @@ test("a frame inside the page is told apart from the page", async () => {
     .toHaveBeenCalledWith({ address: `${PAGE.replace("index", "inner")}`, top: false });
 });
 
-test("every subscription of an event hears it until it ends", async () => {
+test("each subscription receives events until it unsubscribes", async () => {
   const window = await running.openPage();
   await evaluate(
     window,
@@ -116,7 +116,7 @@ test("a port carries bytes both ways, and each end learns that the other has clo
   await Promise.all([once(third, "close"), window.load(`${PAGE}?again`)]);
 });
 
-test("a page cannot leave the program", async () => {
+test("a page cannot navigate away from the application origin", async () => {
   const window = await running.openPage();
   for (const step of [
     "location.href = 'https://example.com/'",
@@ -183,7 +183,7 @@ test("the browser makes no network request of its own", async () => {
   await expect.poll(() => requested).toEqual(["CONNECT asked.example:443 HTTP/1.1"]);
 });
 
-test("closing can be refused, whoever asks for it", async () => {
+test("closing can be cancelled, whatever triggered it", async () => {
   const window = await running.openPage();
   const keep = (event: Cancellable) => event.cancel();
   const asked = vi.fn(keep);
@@ -191,13 +191,13 @@ test("closing can be refused, whoever asks for it", async () => {
   window.close();
   expect(asked).toHaveBeenCalledTimes(1);
   // Equivalent to the title bar's close button.
-  session(window).tell("Page.close");
+  session(window).post("Page.close");
   await expect.poll(() => asked).toHaveBeenCalledTimes(2);
   expect(await evaluate(window, "1")).toBe(1);
 
   window.off("close", asked);
   const closed = once(window, "closed");
-  session(window).tell("Page.close");
+  session(window).post("Page.close");
   await closed;
   expect(window.contents.destroyed).toBe(true);
 });
@@ -205,7 +205,7 @@ test("closing can be refused, whoever asks for it", async () => {
 test("a page whose process dies can be loaded again", async () => {
   const window = await running.openPage();
   const gone = once(window.contents, "gone");
-  session(window).tell("Page.crash");
+  session(window).post("Page.crash");
   expect((await gone)[0]).toBe("crashed");
   await window.load(PAGE);
   expect(await evaluate(window, "typeof main.invoke")).toBe("function");
@@ -217,8 +217,8 @@ test.each(["crashed", "hanging"])(
     await using own = await startTestShell();
     const first = await own.openPage();
     const gone = once(first.contents, "gone");
-    if (state === "crashed") session(first).tell("Page.crash");
-    else session(first).tell("Runtime.evaluate", { expression: "for (;;);" });
+    if (state === "crashed") session(first).post("Page.crash");
+    else session(first).post("Runtime.evaluate", { expression: "for (;;);" });
     if (state === "crashed") await gone;
     expect(await evaluate(await own.openPage(), "document.title")).toBe("Test");
     const closed = once(first, "closed");
@@ -227,7 +227,7 @@ test.each(["crashed", "hanging"])(
   },
 );
 
-test("after the browser was killed, a window comes back or counts as closed", async () => {
+test("after the browser is killed, a window is either reloaded or closed", async () => {
   await using own = await startTestShell();
   const [recovered, given] = [await own.openPage(), await own.openPage()] as [ShellWindow, ShellWindow];
   const told = once(own.shell, "process-gone");
@@ -253,7 +253,7 @@ test("after the browser was killed, a window comes back or counts as closed", as
   expect(await allClosed).toEqual([true]);
 });
 
-test("a page without a window works, and the program's own page may read the fonts", async () => {
+test("a hidden page works, and the application origin may list local fonts", async () => {
   await using own = await startTestShell();
   const alone = own.shell.openWindow({ width: 900, height: 600, hidden: true });
   await expect(alone.load(PAGE)).rejects.toThrow("open window");
@@ -275,7 +275,7 @@ test("a page without a window works, and the program's own page may read the fon
   await once(own.shell, "all-windows-closed");
 });
 
-test("the loss of the graphics process is told, and the page goes on", async () => {
+test("a GPU process exit is reported, and the page keeps running", async () => {
   const window = await running.openPage();
   const told = once(running.shell, "process-gone");
   const { processInfo } = await running.shell.browser!.send("SystemInfo.getProcessInfo");

@@ -22,7 +22,7 @@ import type {
 import type { ProtocolSession } from "./browser/connection.ts";
 import { findBrowser } from "./browser/find.ts";
 import { BrowserHost } from "./browser/host.ts";
-import { Decision } from "./cancellable.ts";
+import { CancellableEvent } from "./cancellable.ts";
 import { askInWindow } from "./dialogs/dialog-window.ts";
 import { ShellDialogs } from "./dialogs/dialogs.ts";
 import { ScriptedAnswers } from "./dialogs/scripted-answers.ts";
@@ -32,13 +32,13 @@ import { findFolders } from "./folders.ts";
 import { claimInstance } from "./instance.ts";
 import { PageNetwork } from "./network.ts";
 import { openExternal, openPath } from "./open.ts";
-import type { Answer, Question, Words } from "./page/dialog/questions.ts";
+import type { Answer, PickerLabels, Question } from "./page/dialog/questions.ts";
 import { PortServer } from "./ports.ts";
 import { Requests } from "./requests.ts";
 import { Service } from "./service.ts";
 import { BrowserWindow } from "./window.ts";
 
-const PULSE_MS = 10_000;
+const SLEEP_CHECK_MS = 10_000;
 /** The browser activates a window while it handles a close request, which would undo an immediate raise. */
 const RAISE_DELAY_MS = 300;
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
@@ -47,19 +47,19 @@ const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
  * Script that opens an empty modal <dialog> in the parent page. It blocks input while a dialog window is open, and
  * restores the focus when closed.
  */
-const VEIL = `{
-  const veil = document.createElement("dialog");
-  veil.className = "question-veil";
-  veil.style.opacity = 0;
+const SHOW_OVERLAY = `{
+  const overlay = document.createElement("dialog");
+  overlay.className = "dialog-overlay";
+  overlay.style.opacity = 0;
   // A light backdrop: the user may need to read the page to answer.
-  veil.innerHTML = "<style>.question-veil::backdrop { background: rgb(0 0 0 / 0.3) }</style>";
-  document.body.append(veil);
-  veil.showModal();
+  overlay.innerHTML = "<style>.dialog-overlay::backdrop { background: rgb(0 0 0 / 0.3) }</style>";
+  document.body.append(overlay);
+  overlay.showModal();
 }`;
-const UNVEIL = `{
-  const veil = document.querySelector(".question-veil");
-  veil?.close();
-  veil?.remove();
+const HIDE_OVERLAY = `{
+  const overlay = document.querySelector(".dialog-overlay");
+  overlay?.close();
+  overlay?.remove();
 }`;
 
 interface Running {
@@ -87,7 +87,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   readonly #dialogWindows = new Set<BrowserWindow>();
   readonly #services = new Set<Pick<Service, "kill">>();
   #running: Running | null = null;
-  #pulse: NodeJS.Timeout | undefined;
+  #sleepCheck: NodeJS.Timeout | undefined;
   #releaseInstance: (() => void) | null = null;
   /** True while the windows are being notified that the browser died. */
   #browserDied = false;
@@ -106,7 +106,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     const answers = this.installed ? undefined : process.env.ORBELLE_DIALOG_ANSWERS;
     this.dialogs = new ShellDialogs(
       this.locale,
-      (question, words, parent) => this.#ask(question, words, parent),
+      (question, labels, parent) => this.#ask(question, labels, parent),
       answers ? new ScriptedAnswers(answers) : null,
     );
   }
@@ -139,14 +139,14 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       // Without this notice, a user on a remote terminal would wait for a window.
       process.stderr.write(`No screen was found. ${this.name} runs without a window.\n`);
     }
-    const ports = await PortServer.start(this.#addresses.browsers);
+    const ports = await PortServer.start(this.#addresses.browserOrigin);
     const host = new BrowserHost(
       {
         executable,
         profile: join(this.folders.userData, "browser"),
         headless: isHeadless(),
         devToolsPort: this.installed ? undefined : process.env.ORBELLE_DEVTOOLS_PORT,
-        isolated: [this.#addresses.browsers],
+        isolated: [this.#addresses.browserOrigin],
         windowClass: this.name,
         proxyServer: await this.network.proxy.start(),
       },
@@ -161,7 +161,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
           });
         },
         ended: ({ code, signal }) => this.#browserEnded(code, signal),
-        gpuGone: (exitCode) => this.#tellGone("gpu", "crashed", exitCode, null),
+        gpuGone: (exitCode) => this.#emitProcessGone("gpu", "crashed", exitCode, null),
         pageCrashed: (targetId, status, code) => this.#pageCrashed(targetId, status, code),
       },
     );
@@ -169,17 +169,17 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.network.anyPage = () => host.anyPage();
     this.network.documents = {
       allows: (frameId, address) =>
-        this.everyWindow().every((window) => window.allowsDocument(frameId, address)),
-      embeds: (frameId) => this.everyWindow().some((window) => window.embedding.has(frameId)),
+        this.allWindows().every((window) => window.allowsDocument(frameId, address)),
+      embeds: (frameId) => this.allWindows().some((window) => window.embedding.has(frameId)),
     };
     this.#running = { host, ports };
     for (const signal of SIGNALS) process.on(signal, this.#onSignal);
     let last = Date.now();
-    this.#pulse = setInterval(() => {
+    this.#sleepCheck = setInterval(() => {
       // Timers stop during system sleep, so a long gap means that the computer has resumed.
-      if (Date.now() - last > 3 * PULSE_MS) this.emit("resume");
+      if (Date.now() - last > 3 * SLEEP_CHECK_MS) this.emit("resume");
       last = Date.now();
-    }, PULSE_MS).unref();
+    }, SLEEP_CHECK_MS).unref();
   }
 
   openWindow(options: WindowOptions): ShellWindow {
@@ -219,7 +219,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     service.once("exit", (code) => {
       this.#services.delete(service);
       const reason = code === null ? "killed" : exitReason(code);
-      this.#tellGone("utility", reason, code, options.name ?? null);
+      this.#emitProcessGone("utility", reason, code, options.name ?? null);
     });
     return service;
   }
@@ -239,7 +239,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   #quit(ordered: boolean): void {
-    const decision = new Decision();
+    const decision = new CancellableEvent();
     this.emit("before-quit", decision, ordered);
     if (!decision.cancelled) void this.stop().finally(() => this.exit(0));
   }
@@ -261,10 +261,10 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   async #stop(): Promise<void> {
-    for (const window of this.everyWindow()) window.destroy();
+    for (const window of this.allWindows()) window.destroy();
     for (const service of this.#services) service.kill();
     for (const signal of SIGNALS) process.off(signal, this.#onSignal);
-    clearInterval(this.#pulse);
+    clearInterval(this.#sleepCheck);
     this.#running?.ports.stop();
     this.network.proxy.stop();
     await this.#running?.host.stop();
@@ -275,31 +275,31 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
   readonly #onSignal = () => this.#quit(true);
 
   /** All windows, including dialogs. */
-  everyWindow(): BrowserWindow[] {
+  allWindows(): BrowserWindow[] {
     return [...this.#windows, ...this.#dialogWindows];
   }
 
   #createWindow(options: WindowOptions, requests: Requests): BrowserWindow {
-    if (!this.#running) throw new Error("Windows need a started shell");
+    if (!this.#running) throw new Error("The shell must be started before a window is opened");
     const { host, ports } = this.#running;
     return new BrowserWindow(host, options, {
       addresses: this.#addresses,
       ports,
       receive: requests.receive,
       explainError: (address, errorText) => this.network.proxy.explain(address, errorText),
-      openDevTools: (targetId) => this.browser?.tell("Target.openDevTools", { targetId }),
+      openDevTools: (targetId) => this.browser?.post("Target.openDevTools", { targetId }),
     });
   }
 
-  async #ask(question: Question, words: Words, parent: ShellWindow | undefined): Promise<Answer> {
+  async #ask(question: Question, labels: PickerLabels, parent: ShellWindow | undefined): Promise<Answer> {
     // In headless mode no user can answer, so every dialog is cancelled.
     if (isHeadless()) return null;
-    const tellWithoutBrowser = async () => {
+    const showWithoutBrowser = async () => {
       if (question.kind === "message" && !this.#stopping)
         await showSystemBox(question.box.title ?? this.name, question.box.message);
       return null;
     };
-    if (!this.#running) return tellWithoutBrowser();
+    if (!this.#running) return showWithoutBrowser();
     const bridge = await readFile(join(this.folders.application, "dist/page/dialog.js"), "utf8");
     const icon = this.#icon ? `data:image/png;base64,${await readFile(this.#icon, "base64")}` : "";
     const font = await Promise.all(
@@ -309,24 +309,24 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       })),
     );
     const title = (question.kind === "message" ? question.box.title : question.picker.title) ?? this.name;
-    return askInWindow({ question, title, icon, words, font }, (size, requests) => {
+    return askInWindow({ question, title, icon, labels, font }, (size, requests) => {
       const window = this.#createWindow({ ...size, title, bridge, background: "#272727" }, requests);
-      const bringBack = () => window.focus();
-      const tellParent = (expression: string) =>
-        (parent as BrowserWindow | undefined)?.contents.session?.tell("Runtime.evaluate", { expression });
-      parent?.on("focus", bringBack);
-      tellParent(VEIL);
+      const raise = () => window.focus();
+      const runInParent = (expression: string) =>
+        (parent as BrowserWindow | undefined)?.contents.session?.post("Runtime.evaluate", { expression });
+      parent?.on("focus", raise);
+      runInParent(SHOW_OVERLAY);
       this.#dialogWindows.add(window);
       window.once("closed", () => {
-        parent?.off("focus", bringBack);
+        parent?.off("focus", raise);
         this.#dialogWindows.delete(window);
-        tellParent(UNVEIL);
+        runInParent(HIDE_OVERLAY);
       });
       return window;
-    }).catch(tellWithoutBrowser);
+    }).catch(showWithoutBrowser);
   }
 
-  #tellGone(
+  #emitProcessGone(
     type: ProcessGone["type"],
     reason: GoneReason,
     exitCode: number | null,
@@ -339,8 +339,8 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     if (this.#stopping !== null) return;
     const reason = signal ? signalReason(signal) : exitReason(code);
     this.#browserDied = reason !== "clean-exit";
-    if (this.#browserDied) this.#tellGone("browser", reason, code, null);
-    for (const window of this.everyWindow()) window.lost(reason, code);
+    if (this.#browserDied) this.#emitProcessGone("browser", reason, code, null);
+    for (const window of this.allWindows()) window.lost(reason, code);
     this.#browserDied = false;
   }
 
@@ -350,7 +350,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       : status.includes("oom")
         ? "oom"
         : "crashed";
-    for (const { contents } of this.everyWindow()) {
+    for (const { contents } of this.allWindows()) {
       if (contents.topFrameId === targetId) contents.crashed(reason, code);
     }
   }

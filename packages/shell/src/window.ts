@@ -3,8 +3,8 @@ import type { Protocol } from "devtools-protocol";
 import type { GoneReason, ShellWindow, WindowEvents, WindowOptions } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
 import type { BrowserHost } from "./browser/host.ts";
-import { Decision } from "./cancellable.ts";
-import { Contents, type ContentsParts } from "./contents.ts";
+import { CancellableEvent } from "./cancellable.ts";
+import { Contents, type ContentsDependencies } from "./contents.ts";
 import { Embedding } from "./embedding.ts";
 import { Placement, SCREEN_AREA } from "./placement.ts";
 
@@ -22,7 +22,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   readonly embedding: Embedding;
   readonly #host: BrowserHost;
   readonly #options: WindowOptions;
-  readonly #parts: ContentsParts;
+  readonly #deps: ContentsDependencies;
   readonly #placement: Placement;
   #opening: Promise<ProtocolSession> | null = null;
   /** True once the window exists in the browser. */
@@ -35,29 +35,31 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   /** URL of a navigation that the page started. While set, a beforeunload prompt does not mean closing. */
   #destination = "";
   /** The URL that the browser was launched with, for as long as the window shows it. */
-  #ground = "";
+  #placeholderUrl = "";
   #load: Load | null = null;
   #loadedDocument = "";
   #painted = false;
 
-  constructor(host: BrowserHost, options: WindowOptions, parts: ContentsParts) {
+  constructor(host: BrowserHost, options: WindowOptions, deps: ContentsDependencies) {
     super();
     this.#host = host;
     this.#options = options;
-    this.#parts = parts;
+    this.#deps = deps;
     this.#placement = new Placement(options, (event) => this.emit(event));
     this.contents = new Contents({
-      ...parts,
+      ...deps,
       receive: (sender, message, answer) => {
         if (message.kind === "command") this.emit("command", message.name);
         else if (message.kind === "focus") this.emit("focus");
         else if (message.kind === "window-changed") void this.#placement.refresh();
         // Application pages may not open windows.
-        else if (message.kind !== "popup") parts.receive(sender, message, answer);
+        else if (message.kind !== "popup") deps.receive(sender, message, answer);
       },
     });
-    this.contents.on("gone", () => this.#giveUpLoad("The page went away while it loaded"));
-    this.embedding = new Embedding(this.contents, parts, options.guests);
+    this.contents.on("gone", () =>
+      this.#rejectLoad("The renderer process exited while the page was loading"),
+    );
+    this.embedding = new Embedding(this.contents, deps, options.guests);
   }
 
   get closed(): boolean {
@@ -87,9 +89,9 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       throw error;
     });
     const session = await this.#opening;
-    if (address === this.#ground) return;
-    this.#ground = "";
-    const url = this.#parts.addresses.toBrowser(address);
+    if (address === this.#placeholderUrl) return;
+    this.#placeholderUrl = "";
+    const url = this.#deps.addresses.toBrowser(address);
     this.#replacing++;
     const { errorText, loaderId } = await session
       .send("Page.navigate", { url })
@@ -117,7 +119,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 
   focus(): void {
-    this.contents.session?.tell("Page.bringToFront");
+    this.contents.session?.post("Page.bringToFront");
   }
 
   close(): void {
@@ -130,14 +132,14 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.#released = true;
     // Sent to the browser rather than the page, which may be unresponsive.
     const close = () =>
-      this.#host.browser?.tell("Target.closeTarget", { targetId: this.contents.topFrameId });
+      this.#host.browser?.post("Target.closeTarget", { targetId: this.contents.topFrameId });
     if (this.#opening) this.#opening.then(close).catch(() => this.#end());
     else this.#end();
   }
 
   /** Navigation policy: the top frame stays on the application origin; its iframes may also load admitted guests. */
   allowsDocument(frameId: string, address: string): boolean {
-    if (frameId === this.contents.topFrameId) return this.#parts.addresses.isOwn(address);
+    if (frameId === this.contents.topFrameId) return this.#deps.addresses.isOwn(address);
     return !this.embedding.has(frameId) || this.embedding.allows(frameId, address);
   }
 
@@ -159,13 +161,18 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     // A splash screen can be the browser's launch URL, which shows soonest. A preload script would come too late
     // there.
     const isSplash = !this.#options.bridge && address.startsWith("data:") && address.length < MAX_ARGUMENT;
-    const ground = isSplash ? address : `data:text/html,${encodeURIComponent(plain)}`;
-    const { session, targetId, onGround } = await this.#host.openPage({ width, height, ground, hidden });
-    if (isSplash && onGround) this.#ground = address;
+    const placeholderUrl = isSplash ? address : `data:text/html,${encodeURIComponent(plain)}`;
+    const { session, targetId, showsPlaceholder } = await this.#host.openPage({
+      width,
+      height,
+      placeholderUrl,
+      hidden,
+    });
+    if (isSplash && showsPlaceholder) this.#placeholderUrl = address;
     this.#listen(session, targetId);
     for (const name of this.#options.permissions ?? []) {
-      const origin = this.#parts.addresses.browsers;
-      this.#host.browser?.tell("Browser.setPermission", { permission: { name }, setting: "granted", origin });
+      const origin = this.#deps.addresses.browserOrigin;
+      this.#host.browser?.post("Browser.setPermission", { permission: { name }, setting: "granted", origin });
     }
     const ready = Promise.all([
       // Evaluated before navigating, which would discard the response. Also prepares later windows, which start
@@ -181,13 +188,13 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
       session.send("Emulation.setDefaultBackgroundColorOverride", { color: parseColor(background) }),
     ]);
-    session.tell("Runtime.runIfWaitingForDebugger");
+    session.post("Runtime.runIfWaitingForDebugger");
     const [screen] = await ready;
     this.#alive = true;
     // Not awaited: the page loads meanwhile.
     const place = () => this.#placement.begin(session, screen.result.value).catch(() => {});
     // Until a launch URL is painted, the title bar shows a name derived from that URL.
-    if (this.#ground && !this.#painted) this.once("ready-to-show", place);
+    if (this.#placeholderUrl && !this.#painted) this.once("ready-to-show", place);
     else if (!hidden) void place();
     return session;
   }
@@ -200,7 +207,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     session.on("Page.frameStartedNavigating", ({ frameId, url }) => leaving(frameId, url));
     session.on("Page.frameStoppedLoading", ({ frameId }) => leaving(frameId, ""));
     session.on("Page.javascriptDialogOpening", ({ type }) => {
-      if (type === "beforeunload") session.tell("Page.handleJavaScriptDialog", { accept: this.#mayLeave() });
+      if (type === "beforeunload") session.post("Page.handleJavaScriptDialog", { accept: this.#mayLeave() });
     });
     session.on("Page.lifecycleEvent", (event) => {
       if (event.frameId === topFrameId) this.#lifecycle(session, event);
@@ -215,14 +222,14 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.#destination = "";
     if (this.#released || this.#replacing > 0) return true;
     if (!destination) return this.#mayClose();
-    const { addresses } = this.#parts;
+    const { addresses } = this.#deps;
     // The browser cannot load the custom scheme, so the shell loads the translated URL instead.
     if (addresses.toBrowser(destination) !== destination) this.load(destination).catch(() => {});
     return addresses.fromBrowser(destination) !== destination;
   }
 
   #mayClose(): boolean {
-    const decision = new Decision();
+    const decision = new CancellableEvent();
     this.emit("close", decision);
     this.#released = !decision.cancelled;
     return this.#released;
@@ -231,7 +238,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   #lifecycle(session: ProtocolSession, { loaderId, name }: Protocol.Page.LifecycleEventEvent): void {
     if (name === "load") {
       // The browser skips the beforeunload prompt for a page without user activation.
-      session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+      session.post("Runtime.evaluate", { expression: "0", userGesture: true });
       this.#loadedDocument = loaderId;
       if (this.#load?.loaderId === loaderId) {
         this.#load.resolve();
@@ -239,20 +246,20 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
       }
     }
     // Ignore the first paint of the blank placeholder, which has no URL.
-    if (name === "firstPaint" && !this.#painted && (this.#ground || this.contents.address)) {
+    if (name === "firstPaint" && !this.#painted && (this.#placeholderUrl || this.contents.address)) {
       this.#painted = true;
       this.emit("ready-to-show");
     }
   }
 
   #untilLoaded(loaderId: string): Promise<void> {
-    this.#giveUpLoad("Another page was loaded instead");
+    this.#rejectLoad("The load was replaced by another navigation");
     return new Promise((resolve, reject) => {
       this.#load = { loaderId, resolve, reject };
     });
   }
 
-  #giveUpLoad(reason: string): void {
+  #rejectLoad(reason: string): void {
     this.#load?.reject(new Error(reason));
     this.#load = null;
   }
@@ -261,7 +268,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     if (this.#closed) return;
     this.#closed = true;
     this.#placement.end();
-    this.#giveUpLoad("The window was closed while it loaded");
+    this.#rejectLoad("The window was closed while the page was loading");
     this.contents.destroy();
     this.emit("closed");
   }

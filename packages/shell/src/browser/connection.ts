@@ -16,7 +16,7 @@ interface Incoming {
   sessionId?: string;
 }
 
-interface Waiting {
+interface PendingRequest {
   method: string;
   resolve(result: never): void;
   reject(error: Error): void;
@@ -51,7 +51,7 @@ export class ProtocolSession extends EventEmitter<Events & { detached: [browserL
   }
 
   /** Sends a command and ignores errors. For commands that fail only when the target has closed. */
-  tell<M extends Method>(method: M, ...params: Commands[M]["paramsType"]): void {
+  post<M extends Method>(method: M, ...params: Commands[M]["paramsType"]): void {
     this.send(method, ...params).catch(() => {});
   }
 }
@@ -59,7 +59,7 @@ export class ProtocolSession extends EventEmitter<Events & { detached: [browserL
 export class BrowserConnection {
   readonly browser: ProtocolSession;
   readonly #sessions = new Map<string | undefined, ProtocolSession>();
-  readonly #waiting = new Map<number, Waiting & { sessionId: string | undefined }>();
+  readonly #waiting = new Map<number, PendingRequest & { sessionId: string | undefined }>();
   readonly #output: Writable;
   #lastId = 0;
   #closed = false;
@@ -99,7 +99,7 @@ export class BrowserConnection {
   send<M extends Method>(method: M, params: unknown, sessionId?: string): Promise<Commands[M]["returnType"]> {
     return new Promise((resolve, reject) => {
       if (this.#closed) {
-        reject(new ProtocolError(`${method}: the browser has gone`));
+        reject(new ProtocolError(`${method}: the browser has disconnected`));
         return;
       }
       const id = ++this.#lastId;
@@ -128,7 +128,7 @@ export class BrowserConnection {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;
       this.#waiting.delete(id);
-      waiting.reject(new ProtocolError(`${waiting.method}: the page has gone`));
+      waiting.reject(new ProtocolError(`${waiting.method}: the target has detached`));
     }
     const session = this.#sessions.get(sessionId);
     this.#sessions.delete(sessionId);
@@ -139,7 +139,7 @@ export class BrowserConnection {
     if (this.#closed) return;
     this.#closed = true;
     for (const waiting of this.#waiting.values()) {
-      waiting.reject(new ProtocolError(`${waiting.method}: the browser has gone`));
+      waiting.reject(new ProtocolError(`${waiting.method}: the browser has disconnected`));
     }
     this.#waiting.clear();
     const sessions = [...this.#sessions.values()];

@@ -7,7 +7,7 @@ import { findBrowser } from "./find.ts";
 const folder = mkdtempSync(join(tmpdir(), "browsers-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test("a browser that can show the program is found, and a message says what to install", () => {
+test("finds a usable browser, or says what to install", () => {
   const find = () => findBrowser("Vistrel", { PATH: folder });
   expect(find).toThrow('install the package "chromium"');
 

@@ -5,7 +5,7 @@ import { MissingBrowserError } from "../errors.ts";
 const NAMES = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "microsoft-edge"];
 
 /** Default install locations that are not on the PATH. */
-function usualPlaces(env: NodeJS.ProcessEnv): string[] {
+function defaultLocations(env: NodeJS.ProcessEnv): string[] {
   if (process.platform === "darwin") {
     return ["Chromium", "Google Chrome", "Microsoft Edge"].map(
       (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
@@ -29,7 +29,7 @@ export function findBrowser(programName: string, env: NodeJS.ProcessEnv = proces
   const searched = (env.PATH ?? "").split(delimiter).filter(Boolean);
   const candidates = NAMES.flatMap((name) => searched.map((folder) => join(folder, name)));
   let snap = false;
-  for (const file of [...candidates, ...usualPlaces(env)]) {
+  for (const file of [...candidates, ...defaultLocations(env)]) {
     try {
       accessSync(file, constants.X_OK);
       if (!isSnap(file)) return file;

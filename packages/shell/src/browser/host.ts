@@ -9,15 +9,15 @@ export interface OpenedPage {
   session: ProtocolSession;
   /** Also the id of the page's top frame. */
   targetId: string;
-  /** Whether the page shows the requested `ground`. Only the first window of a new browser process does. */
-  onGround: boolean;
+  /** Whether the page shows the requested `placeholderUrl`. Only the first window of a new browser process does. */
+  showsPlaceholder: boolean;
 }
 
-export interface PageWishes {
+export interface PageOptions {
   width: number;
   height: number;
   /** Data URL of the placeholder that the window shows until a page is loaded. */
-  ground: string;
+  placeholderUrl: string;
   hidden: boolean;
 }
 
@@ -32,22 +32,22 @@ export interface HostEvents {
 const ATTEMPTS = 20;
 const STARTS = 2;
 const RETRY_MS = 25;
-const PAGE_PATIENCE_MS = 1000;
+const OPENER_TIMEOUT_MS = 1000;
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
 
 export class BrowserHost {
-  readonly #options: BrowserOptions;
+  readonly #browserOptions: BrowserOptions;
   readonly #events: HostEvents;
   readonly #pages = new Map<string, ProtocolSession>();
   #process: BrowserProcess | null = null;
-  #awaited: ((page: Omit<OpenedPage, "onGround">) => void) | null = null;
+  #awaited: ((page: Omit<OpenedPage, "showsPlaceholder">) => void) | null = null;
   /** Windows are opened one at a time, so that each new target can be matched to its request. */
   #queue: Promise<unknown> = Promise.resolve();
   #stopped = false;
   version = "";
 
   constructor(options: BrowserOptions, events: HostEvents) {
-    this.#options = options;
+    this.#browserOptions = options;
     this.#events = events;
   }
 
@@ -55,8 +55,8 @@ export class BrowserHost {
     return this.#process?.connection.browser ?? null;
   }
 
-  openPage(wishes: PageWishes): Promise<OpenedPage> {
-    const opened = this.#queue.then(() => this.#open(wishes));
+  openPage(options: PageOptions): Promise<OpenedPage> {
+    const opened = this.#queue.then(() => this.#open(options));
     this.#queue = opened.catch(() => {});
     return opened;
   }
@@ -68,7 +68,7 @@ export class BrowserHost {
       if (page) return page;
       await setTimeout(RETRY_MS, undefined, { ref: false });
     }
-    throw new Error("The program is ending");
+    throw new Error("The application is shutting down");
   }
 
   async stop(): Promise<void> {
@@ -76,39 +76,41 @@ export class BrowserHost {
     await this.#process?.stop();
   }
 
-  async #open(wishes: PageWishes): Promise<OpenedPage> {
-    const arrived = new Promise<Omit<OpenedPage, "onGround">>((resolve) => {
+  async #open(options: PageOptions): Promise<OpenedPage> {
+    const arrived = new Promise<Omit<OpenedPage, "showsPlaceholder">>((resolve) => {
       this.#awaited = resolve;
     });
     let failedStarts = 0;
     for (let attempt = 1; ; attempt++) {
       // On some systems the browser outlives its last window, but can then open no app-mode window: restart it.
       if (this.#pages.size === 0) await this.#process?.stop();
-      if (!this.#process) await prepareProfile(this.#options.profile);
+      if (!this.#process) await prepareProfile(this.#browserOptions.profile);
       // Quitting while a window is opening must not start another browser.
-      if (this.#stopped) throw new Error("The program is ending");
+      if (this.#stopped) throw new Error("The application is shutting down");
       const running = this.#process;
       // A browser cannot start without a window.
-      if (!running && wishes.hidden) throw new Error("A hidden page needs an open window beside it");
-      const process = running ?? this.#start(wishes);
+      if (!running && options.hidden) throw new Error("A hidden page requires an open window");
+      const process = running ?? this.#start(options);
       const ended = process.ended.then(() => null);
       try {
-        if (running) await this.#openIn(running, wishes);
+        if (running) await this.#openIn(running, options);
         const page = await Promise.race([arrived, ended]);
-        if (page) return { ...page, onGround: !running };
+        if (page) return { ...page, showsPlaceholder: !running };
       } catch (error) {
         // Retry if the opener page was navigating, or was the last page and has closed.
         if (!(error instanceof ProtocolError) || attempt === ATTEMPTS) throw error;
       }
       await setTimeout(RETRY_MS);
       if (!running && ++failedStarts === STARTS) {
-        throw new Error(`The browser ended before its window was open. ${process.complaint}`.trim());
+        throw new Error(`The browser exited before opening its window. ${process.firstError}`.trim());
       }
     }
   }
 
-  #start(wishes: PageWishes): BrowserProcess {
-    const process = new BrowserProcess(this.#options, wishes.ground, (code) => this.#events.gpuGone(code));
+  #start(options: PageOptions): BrowserProcess {
+    const process = new BrowserProcess(this.#browserOptions, options.placeholderUrl, (code) =>
+      this.#events.gpuGone(code),
+    );
     this.#process = process;
     const { browser } = process.connection;
     browser.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
@@ -125,17 +127,17 @@ export class BrowserHost {
         awaited({ session, targetId });
       } else if (isWindow) {
         // Close windows that the shell did not request.
-        browser.tell("Target.closeTarget", { targetId });
+        browser.post("Target.closeTarget", { targetId });
       } else if (waitingForDebugger) {
-        session.tell("Runtime.runIfWaitingForDebugger");
+        session.post("Runtime.runIfWaitingForDebugger");
       }
     });
     browser.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>
       this.#events.pageCrashed(targetId, status, errorCode),
     );
     this.#events.started(browser);
-    browser.tell("Target.setDiscoverTargets", { discover: true });
-    browser.tell("Target.setAutoAttach", AUTO_ATTACH);
+    browser.post("Target.setDiscoverTargets", { discover: true });
+    browser.post("Target.setAutoAttach", AUTO_ATTACH);
     browser.send("Browser.getVersion").then(
       ({ product }) => {
         this.version = product;
@@ -150,7 +152,10 @@ export class BrowserHost {
     return process;
   }
 
-  async #openIn(process: BrowserProcess, { width, height, ground, hidden }: PageWishes): Promise<void> {
+  async #openIn(
+    process: BrowserProcess,
+    { width, height, placeholderUrl, hidden }: PageOptions,
+  ): Promise<void> {
     const { browser } = process.connection;
     if (hidden) {
       await browser.send("Target.createTarget", { url: "about:blank", hidden: true, background: true });
@@ -172,9 +177,9 @@ export class BrowserHost {
       }),
     );
     // A hung or crashed page cannot open a window, yet an error dialog is needed most then: fall back below.
-    if (await Promise.race([opened, setTimeout(PAGE_PATIENCE_MS)])) return;
+    if (await Promise.race([opened, setTimeout(OPENER_TIMEOUT_MS)])) return;
     // A headless browser does not take over a second launch. A normal tab will do, since nobody sees the tab bar.
-    if (this.#options.headless) await browser.send("Target.createTarget", { url: "about:blank" });
-    else process.openAnother(ground);
+    if (this.#browserOptions.headless) await browser.send("Target.createTarget", { url: "about:blank" });
+    else process.openAnother(placeholderUrl);
   }
 }

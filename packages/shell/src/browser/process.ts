@@ -21,7 +21,7 @@ export interface BrowserOptions {
   proxyServer: string;
 }
 
-const STOP_PATIENCE_MS = 3000;
+const STOP_TIMEOUT_MS = 3000;
 
 /** Port 9 is on the browser's list of restricted ports, so requests to it fail without a connection. */
 const UNREACHABLE = "http://127.0.0.1:9";
@@ -70,7 +70,7 @@ const SWITCHES = [
   `--disable-features=${DISABLED_FEATURES.join()}`,
 ];
 
-const describe = (address: string) => [
+const windowSwitches = (address: string) => [
   // Windows cannot start hidden, so they start as small as possible and are sized once they have their title.
   "--window-size=1,1",
   // The URL serves as window title until the page sets one. The title omits everything after a question mark.
@@ -85,7 +85,7 @@ export class BrowserProcess {
   /** Resolves when the process exits, for whatever reason. */
   readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
   /** The first error on stderr. After a failed launch, later errors are only consequences of the first. */
-  complaint = "";
+  firstError = "";
 
   constructor(options: BrowserOptions, firstAddress: string, onGpuGone: (exitCode: number) => void) {
     const switches = [
@@ -108,14 +108,17 @@ export class BrowserProcess {
       // On Linux, a new window has the GTK theme's background until the browser paints it.
       GTK_THEME: "Adwaita:dark",
     };
-    let secondStart: ChildProcess | undefined;
+    let secondLaunch: ChildProcess | undefined;
     this.openAnother = (address) => {
-      secondStart = spawn(options.executable, [...switches, ...describe(address)], { stdio: "ignore", env });
-      secondStart.on("error", () => {});
+      secondLaunch = spawn(options.executable, [...switches, ...windowSwitches(address)], {
+        stdio: "ignore",
+        env,
+      });
+      secondLaunch.on("error", () => {});
     };
     this.#child = spawn(
       options.executable,
-      [...switches, ...describe(firstAddress), "--remote-debugging-pipe"],
+      [...switches, ...windowSwitches(firstAddress), "--remote-debugging-pipe"],
       {
         stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
         // A separate process group: Ctrl+C must reach only the main process, which then stops the browser in order.
@@ -126,7 +129,7 @@ export class BrowserProcess {
     this.ended = new Promise((resolve) => {
       this.#child.once("exit", (code, signal) => {
         // With no browser left to forward to, a pending second launch would become an orphaned browser.
-        secondStart?.kill();
+        secondLaunch?.kill();
         removeLock(options.profile);
         resolve({ code, signal });
       });
@@ -138,7 +141,7 @@ export class BrowserProcess {
       if (code) onGpuGone(Number(code));
       // D-Bus errors are routine and skipped. Only the first sentence is kept: it names the cause, while later ones
       // suggest disabling the sandbox.
-      this.complaint ||= /:(?:ERROR|FATAL):(?!dbus)\S+ (.+?(?:\.(?= )|$))/.exec(line)?.[1] ?? "";
+      this.firstError ||= /:(?:ERROR|FATAL):(?!dbus)\S+ (.+?(?:\.(?= )|$))/.exec(line)?.[1] ?? "";
     });
     this.connection = new BrowserConnection(
       this.#child.stdio[3] as Writable,
@@ -147,9 +150,9 @@ export class BrowserProcess {
   }
 
   async stop(): Promise<void> {
-    this.connection.browser.tell("Browser.close");
-    const impatient = setTimeout(() => this.#child.kill("SIGKILL"), STOP_PATIENCE_MS);
+    this.connection.browser.post("Browser.close");
+    const killTimer = setTimeout(() => this.#child.kill("SIGKILL"), STOP_TIMEOUT_MS);
     await this.ended;
-    clearTimeout(impatient);
+    clearTimeout(killTimer);
   }
 }

@@ -25,7 +25,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(root, { recursive: true }));
 
-test("a profile is free when the browser of a killed program has ended, and nothing of its lock stays", async () => {
+test("a stale profile lock is removed once the orphaned browser has exited", async () => {
   const lock = join(root, "org.chromium.Chromium.abc");
   mkdirSync(lock);
   symlinkSync("123", join(lock, "SingletonCookie"));
@@ -42,7 +42,7 @@ test("a profile is free when the browser of a killed program has ended, and noth
   expect(readdirSync(profile)).toEqual(["Default"]);
 });
 
-test("what the program wishes reaches an old profile too, and the browser keeps the rest", async () => {
+test("required preferences are merged into an existing profile", async () => {
   const file = join(profile, "Default", "Preferences");
   writeFileSync(file, JSON.stringify({ profile: { name: "Own", cookie_controls_mode: 1 }, zoom: [1] }));
   await prepareProfile(profile);
@@ -55,7 +55,7 @@ test("what the program wishes reaches an old profile too, and the browser keeps 
   expect(zoom).toEqual([1]);
 });
 
-test("a browser that cannot start says why, and is not tried for ever", async () => {
+test("a failed browser launch reports its cause and is not retried forever", async () => {
   const executable = join(root, "chromium");
   const complaints = [
     "[1:1:0101/1:ERROR:dbus/bus.cc:1] Failed to connect",
@@ -68,7 +68,7 @@ test("a browser that cannot start says why, and is not tried for ever", async ()
     { executable, profile, headless: true, isolated: [], proxyServer: "direct://", windowClass: "Test" },
     { started() {}, ended() {}, gpuGone() {}, pageCrashed() {} },
   );
-  const opened = host.openPage({ width: 1, height: 1, ground: "data:,", hidden: false });
+  const opened = host.openPage({ width: 1, height: 1, placeholderUrl: "data:,", hidden: false });
   await expect(opened).rejects.toThrow(/No usable sandbox! Install it\.$/);
   expect(readFileSync(join(root, "starts"), "utf8")).toBe("start\nstart\n");
 });

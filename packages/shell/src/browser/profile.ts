@@ -36,7 +36,7 @@ const DENIED = [
   "window_placement",
 ];
 
-const WISHES: Preferences = {
+const REQUIRED_PREFERENCES: Preferences = {
   profile: {
     // Allow third-party cookies: the embedded web application needs its session cookie.
     cookie_controls_mode: 0,
@@ -49,15 +49,15 @@ const WISHES: Preferences = {
   translate: { enabled: false },
 };
 
-const PATIENCE_MS = 3000;
+const HANDOVER_TIMEOUT_MS = 3000;
 const RETRY_MS = 50;
 
 /** Two browsers would corrupt the profile, so this waits for the browser of a killed instance to exit. */
 export async function prepareProfile(profile: string): Promise<void> {
-  const end = Date.now() + PATIENCE_MS;
+  const end = Date.now() + HANDOVER_TIMEOUT_MS;
   while (Date.now() < end && (await answers(lockSocket(profile)))) await setTimeout(RETRY_MS);
   removeLock(profile);
-  writeWishes(join(profile, "Default"));
+  writePreferences(join(profile, "Default"));
   blockSessionRestore(join(profile, "Default"));
 }
 
@@ -111,13 +111,13 @@ function answers(socketPath: string | null): Promise<boolean> {
 }
 
 /** Skips the write if nothing changes, so that the program can start on a full disk. */
-function writeWishes(folder: string): void {
+function writePreferences(folder: string): void {
   const file = join(folder, "Preferences");
   const present = readPreferences(file);
-  const wished = JSON.stringify(merge(present, WISHES));
-  if (wished === JSON.stringify(present)) return;
+  const updated = JSON.stringify(merge(present, REQUIRED_PREFERENCES));
+  if (updated === JSON.stringify(present)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(`${file}.new`, wished);
+  writeFileSync(`${file}.new`, updated);
   renameSync(`${file}.new`, file);
 }
 
@@ -130,10 +130,10 @@ function readPreferences(file: string): Preferences {
   }
 }
 
-function merge(present: Preferences, wishes: Preferences): Preferences {
+function merge(present: Preferences, required: Preferences): Preferences {
   const merged = { ...present };
-  for (const [name, wish] of Object.entries(wishes)) {
-    merged[name] = typeof wish === "object" ? merge(asRecord(present[name]), asRecord(wish)) : wish;
+  for (const [name, value] of Object.entries(required)) {
+    merged[name] = typeof value === "object" ? merge(asRecord(present[name]), asRecord(value)) : value;
   }
   return merged;
 }

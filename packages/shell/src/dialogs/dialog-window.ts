@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import type { Answer, Asked, FileQuestion, Question } from "../page/dialog/questions.ts";
+import type { Answer, DialogContent, FileQuestion, Question } from "../page/dialog/questions.ts";
 import { Requests } from "../requests.ts";
 import type { BrowserWindow } from "../window.ts";
 import { isFolder, makeFolder, startFolder, viewFolder, withExtension } from "./folder-view.ts";
@@ -10,14 +10,14 @@ const PICKER_SIZE = { width: 760, height: 560 };
 
 /** Shows a dialog in its own window. Closing the window resolves to null. */
 export async function askInWindow(
-  asked: Asked,
+  content: DialogContent,
   createWindow: (size: { width: number; height: number }, requests: Requests) => BrowserWindow,
 ): Promise<Answer> {
-  const { question } = asked;
+  const { question } = content;
   const requests = new Requests();
   const window = createWindow(question.kind === "message" ? MESSAGE_SIZE : PICKER_SIZE, requests);
   let answered: Answer = null;
-  requests.handle("question", () => asked);
+  requests.handle("question", () => content);
   requests.listen("answer", (_sender, answer) => {
     answered = answer as Answer;
     window.destroy();
@@ -28,7 +28,7 @@ export async function askInWindow(
   const closed = new Promise<void>((resolve) => window.once("closed", resolve));
   try {
     // Without a title in the markup, the window would show its URL.
-    const page = `<!doctype html><meta charset=utf-8><title>${asked.title.replaceAll("<", "&lt;")}</title>`;
+    const page = `<!doctype html><meta charset=utf-8><title>${content.title.replaceAll("<", "&lt;")}</title>`;
     await Promise.race([closed, window.load(`data:text/html,${encodeURIComponent(page)}`)]);
   } catch (error) {
     // Otherwise the parent window would stay blocked.

@@ -15,7 +15,7 @@ beforeEach(async () => {
 
 const BOX = { message: "Really?", buttons: ["Yes", "Perhaps", "No"], cancelButton: 1 };
 
-test("a file answers in the place of a person, and then the cancel button does", async () => {
+test("scripted answers are used in order, and later dialogs are cancelled", async () => {
   const file = join(folder, "answers");
   await writeFile(file, '{"button": 0}\n\n{"paths": ["/a/b"]}\n{"cancelled": true}\n{"button": 7}\n');
   const dialogs = new ShellDialogs("en", () => Promise.reject(new Error("asked")), new ScriptedAnswers(file));
@@ -28,7 +28,7 @@ test("a file answers in the place of a person, and then the cancel button does",
   expect(await dialogs.openFile({})).toBeNull();
 });
 
-describe("on the screen", () => {
+describe("in a dialog window", () => {
   let running: TestShell;
   beforeAll(async () => {
     running = await startTestShell();
@@ -39,7 +39,7 @@ describe("on the screen", () => {
   });
   afterAll(() => running[Symbol.asyncDispose]());
 
-  const dialog = () => running.shell.everyWindow()[1]!;
+  const dialog = () => running.shell.allWindows()[1]!;
 
   const shows = (text: string) => async () =>
     expect.poll(() => evaluate(dialog(), "document.body.innerText")).toContain(text);
@@ -67,7 +67,7 @@ describe("on the screen", () => {
     expect(await answer((dialogs) => dialogs.message({ ...BOX, defaultButton: 2 }), ...keys)).toBe(button);
   });
 
-  test("a key that is still held from before the question does not answer it", async () => {
+  test("a key held since before the dialog opened does not confirm it", async () => {
     const hold = async () => {
       const enter = { key: "Enter", code: "Enter", text: "\r", autoRepeat: true };
       await session(dialog()).send("Input.dispatchKeyEvent", { type: "keyDown", ...enter });
@@ -75,7 +75,7 @@ describe("on the screen", () => {
     expect(await answer((dialogs) => dialogs.message(BOX), hold, "Escape")).toBe(1);
   });
 
-  test("the window behind a question waits for the answer", async () => {
+  test("the parent window takes no input while a dialog is open", async () => {
     const [parent] = running.shell.windows;
     await evaluate(
       parent!,
@@ -96,7 +96,7 @@ describe("on the screen", () => {
     expect(await evaluate(parent!, "clicks")).toBe(1);
   });
 
-  test("closing a message box is the cancel button", async () => {
+  test("closing a message box returns the cancel button", async () => {
     const close = async () => dialog().close();
     expect(await answer((dialogs) => dialogs.message(BOX), close)).toBe(1);
   });
@@ -143,7 +143,7 @@ describe("on the screen", () => {
     await answer((dialogs) => dialogs.message(BOX), close, "Escape");
   });
 
-  test("a typed path counts without the Enter key, and one that leads nowhere chooses nothing", async () => {
+  test("a typed path applies without Enter, and a nonexistent one selects nothing", async () => {
     await mkdir(join(folder, "inner"));
     const choose = () => evaluate(dialog(), "document.querySelector('button.main').click()");
     const type = (path: string) => () =>
@@ -178,7 +178,7 @@ describe("on the screen", () => {
     expect(await answer((dialogs) => dialogs.message(box), seen, "Escape")).toBe(1);
   });
 
-  test("a file is saved in the folder that was pointed at", async () => {
+  test("a file is saved in the selected folder", async () => {
     await mkdir(join(folder, "inner"));
     const startPath = join(folder, "report");
     const point = () => evaluate(dialog(), "document.querySelector('.folder').click()");
@@ -189,7 +189,7 @@ describe("on the screen", () => {
     );
   });
 
-  test("a file is replaced only after a second yes", async () => {
+  test("overwriting a file requires a confirmation", async () => {
     await writeFile(join(folder, "report.zip"), "");
     const filters = [{ name: "ZIP", extensions: ["zip"] }];
     const startPath = join(folder, "report");

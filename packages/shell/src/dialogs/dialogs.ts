@@ -1,16 +1,20 @@
 import type { Dialogs, FilePicker, MessageBox, ShellWindow } from "../api.ts";
-import type { Answer, Question, Words } from "../page/dialog/questions.ts";
+import type { Answer, PickerLabels, Question } from "../page/dialog/questions.ts";
+import { labelsFor } from "./labels.ts";
 import type { ScriptedAnswers } from "./scripted-answers.ts";
-import { wordsFor } from "./words.ts";
 
-export type Asker = (question: Question, words: Words, parent?: ShellWindow) => Promise<Answer>;
+export type DialogPresenter = (
+  question: Question,
+  labels: PickerLabels,
+  parent?: ShellWindow,
+) => Promise<Answer>;
 
 export class ShellDialogs implements Dialogs {
   #language: () => string;
-  readonly #ask: Asker;
+  readonly #ask: DialogPresenter;
 
   /** With `scripted`, no dialog is shown and the answers come from a file. */
-  constructor(language: string, ask: Asker, scripted: ScriptedAnswers | null) {
+  constructor(language: string, ask: DialogPresenter, scripted: ScriptedAnswers | null) {
     this.#language = () => language;
     this.#ask = scripted ? async ({ kind }) => scripted.next(kind === "message") : ask;
   }
@@ -20,7 +24,7 @@ export class ShellDialogs implements Dialogs {
   }
 
   async message({ parent, ...box }: MessageBox): Promise<number> {
-    const answer = await this.#ask({ kind: "message", box }, wordsFor(this.#language()), parent);
+    const answer = await this.#ask({ kind: "message", box }, labelsFor(this.#language()), parent);
     return typeof answer === "number" && answer in box.buttons
       ? answer
       : (box.cancelButton ?? box.buttons.length - 1);
@@ -47,7 +51,7 @@ export class ShellDialogs implements Dialogs {
     kind: "open-file" | "open-folder" | "save-file",
     { parent, ...picker }: FilePicker,
   ): Promise<string | null> {
-    const answer = await this.#ask({ kind, picker }, wordsFor(this.#language()), parent);
+    const answer = await this.#ask({ kind, picker }, labelsFor(this.#language()), parent);
     return typeof answer === "string" ? answer : null;
   }
 }

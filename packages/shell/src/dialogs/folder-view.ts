@@ -37,7 +37,7 @@ export async function viewFolder(path: string, filter: string[]): Promise<Folder
 export async function makeFolder(parent: string, name: string): Promise<string> {
   const path = join(parent, name);
   // Prevents path traversal: the new folder must be a direct child of `parent`.
-  if (dirname(path) !== resolve(parent)) throw new Error(`"${name}" cannot be the name of a folder`);
+  if (dirname(path) !== resolve(parent)) throw new Error(`"${name}" is not a valid folder name`);
   await mkdir(path);
   return path;
 }

@@ -1,6 +1,6 @@
 // The page's side of the IPC channel to the main process. Preload (bridge) scripts are built on it.
-import { keepBrowserQuiet } from "./browser-habits.ts";
-import { adaptGuest } from "./guest-habits.ts";
+import { suppressBrowserDefaults } from "./browser-defaults.ts";
+import { overrideGuestDefaults } from "./guest-defaults.ts";
 import { openPortTo } from "./port.ts";
 import { decodeText, encodeText, type FromPage, PAGE_TO_SHELL, SHELL_TO_PAGE, type ToPage } from "./wire.ts";
 
@@ -17,7 +17,7 @@ export interface MainConnection {
 
 type EventListener = (payload: unknown, ports: readonly MessagePort[]) => void;
 
-interface Waiting {
+interface PendingRequest {
   resolve(value: unknown): void;
   reject(error: Error): void;
 }
@@ -46,7 +46,7 @@ export function connectToMain(): MainConnection {
   delete world[PAGE_TO_SHELL];
   const post = (message: FromPage) => postText(encodeText(message, toBase64));
 
-  const waiting = new Map<number, Waiting>();
+  const waiting = new Map<number, PendingRequest>();
   const listeners = new Map<string, Set<EventListener>>();
   let lastId = 0;
 
@@ -55,7 +55,7 @@ export function connectToMain(): MainConnection {
     if (message.kind === "event") {
       const { port: address } = message;
       const ports = address
-        ? [openPortTo(address, (words) => post({ kind: "port", address, message: words }))]
+        ? [openPortTo(address, (message) => post({ kind: "port", address, message }))]
         : [];
       for (const listener of [...(listeners.get(message.channel) ?? [])]) {
         try {
@@ -75,15 +75,15 @@ export function connectToMain(): MainConnection {
   Object.defineProperty(world, SHELL_TO_PAGE, { value: receive });
 
   const command = (name: string) => post({ kind: "command", name });
-  keepBrowserQuiet(command, (address) => post({ kind: "popup", address }));
-  if (self !== top) adaptGuest(command, (address) => post({ kind: "external-link", address }));
-  const tellChange = () => post({ kind: "window-changed" });
-  document.addEventListener("visibilitychange", tellChange);
+  suppressBrowserDefaults(command, (address) => post({ kind: "popup", address }));
+  if (self !== top) overrideGuestDefaults(command, (address) => post({ kind: "external-link", address }));
+  const reportChange = () => post({ kind: "window-changed" });
+  document.addEventListener("visibilitychange", reportChange);
   addEventListener("focus", () => post({ kind: "focus" }));
   let settled = 0;
   addEventListener("resize", () => {
     clearTimeout(settled);
-    settled = setTimeout(tellChange, 200);
+    settled = setTimeout(reportChange, 200);
   });
   // Forces a beforeunload prompt, which the shell intercepts and emits as the window's "close" event.
   if (self === top) addEventListener("beforeunload", (event) => event.preventDefault());

@@ -58,7 +58,7 @@ export class ShellProxy implements NetworkProxy {
         authChallenge.source === "Proxy"
           ? { response: "ProvideCredentials" as const, ...this.#forwarder.credentials }
           : { response: "CancelAuth" as const };
-      browser.tell("Fetch.continueWithAuth", { requestId, authChallengeResponse });
+      browser.post("Fetch.continueWithAuth", { requestId, authChallengeResponse });
     });
   }
 

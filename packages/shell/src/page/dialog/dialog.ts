@@ -2,13 +2,13 @@
 import { connectToMain } from "../index.ts";
 import { el } from "./element.ts";
 import { showFilePicker } from "./file-picker.ts";
-import type { Asked, Question } from "./questions.ts";
+import type { DialogContent, Question } from "./questions.ts";
 import { STYLE } from "./style.ts";
 
 const main = connectToMain();
 
 addEventListener("DOMContentLoaded", async () => {
-  const { question, icon, words, font } = (await main.invoke("question")) as Asked;
+  const { question, icon, labels, font } = (await main.invoke("question")) as DialogContent;
   document.head.append(el("link", { rel: "icon", href: icon || "data:," }));
   const answer = (value: number | string | null) => main.send("answer", value);
   addEventListener("keydown", (event) => {
@@ -30,7 +30,7 @@ addEventListener("DOMContentLoaded", async () => {
   for (let attempt = 0; innerWidth < 200 && attempt < 100; attempt++)
     await new Promise((resolve) => setTimeout(resolve, 20));
   if (question.kind === "message") showMessage(question.box, answer);
-  else await showFilePicker(main, question, words, answer);
+  else await showFilePicker(main, question, labels, answer);
 });
 
 type Box = Extract<Question, { kind: "message" }>["box"];

@@ -1,6 +1,6 @@
 import type { MainConnection } from "../index.ts";
 import { el } from "./element.ts";
-import type { FolderView, Question, Words } from "./questions.ts";
+import type { FolderView, PickerLabels, Question } from "./questions.ts";
 
 type Picking = Exclude<Question, { kind: "message" }>;
 type Entry = FolderView["entries"][number];
@@ -8,7 +8,7 @@ type Entry = FolderView["entries"][number];
 export async function showFilePicker(
   main: MainConnection,
   { kind, picker }: Picking,
-  words: Words,
+  labels: PickerLabels,
   answer: (path: string | null) => void,
 ): Promise<void> {
   const saving = kind === "save-file";
@@ -26,17 +26,17 @@ export async function showFilePicker(
   });
   const path = el("input", { spellcheck: false, onchange: () => enter(path.value) });
   const list = el("div", { className: "entries", tabIndex: 0, role: "listbox" });
-  list.dataset.empty = words.empty;
-  const name = el("input", { ariaLabel: words.name, spellcheck: false, oninput: () => refresh() });
+  list.dataset.empty = labels.empty;
+  const name = el("input", { ariaLabel: labels.name, spellcheck: false, oninput: () => refresh() });
   const filter = el(
     "select",
     { onchange: () => enter(view.path) },
     ...filters.map((f) => el("option", {}, f.name)),
   );
   const notice = el("div", { className: "notice", role: "status" });
-  const usual = { "open-file": words.open, "open-folder": words.choose, "save-file": words.save }[kind];
+  const usual = { "open-file": labels.open, "open-folder": labels.choose, "save-file": labels.save }[kind];
   const confirm = el("button", { className: "main", onclick: () => agree() });
-  const newFolder = el("button", { textContent: words.newFolder, onclick: () => askFolderName() });
+  const newFolder = el("button", { textContent: labels.newFolder, onclick: () => askFolderName() });
 
   function refresh(): void {
     replaces = "";
@@ -104,13 +104,13 @@ export async function showFilePicker(
         return;
       }
       replaces = target.path;
-      notice.textContent = `"${name.value.trim()}" ${words.exists}`;
-      confirm.textContent = words.replace;
+      notice.textContent = `"${name.value.trim()}" ${labels.exists}`;
+      confirm.textContent = labels.replace;
     }
   }
 
   function askFolderName(): void {
-    const input = el("input", { ariaLabel: words.newFolder, placeholder: words.newFolder });
+    const input = el("input", { ariaLabel: labels.newFolder, placeholder: labels.newFolder });
     input.onblur = () => input.remove();
     input.onkeydown = async (event) => {
       if (event.key === "Enter" || event.key === "Escape") event.stopPropagation();
@@ -151,7 +151,7 @@ export async function showFilePicker(
   document.body.className = "picker";
   document.body.append(
     el("div", { className: "row" }, up, path),
-    saving ? el("div", { className: "row" }, words.name, name) : "",
+    saving ? el("div", { className: "row" }, labels.name, name) : "",
     list,
     notice,
     el(
@@ -159,7 +159,7 @@ export async function showFilePicker(
       {},
       newFolder,
       ...(filters.length > 1 ? [filter] : []),
-      el("button", { onclick: () => answer(null) }, words.cancel),
+      el("button", { onclick: () => answer(null) }, labels.cancel),
       confirm,
     ),
   );

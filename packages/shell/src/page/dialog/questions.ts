@@ -26,12 +26,12 @@ export type Question =
   | { kind: "open-file" | "open-folder" | "save-file"; picker: FileQuestion };
 
 /** Everything that a dialog's page needs to render. */
-export interface Asked {
+export interface DialogContent {
   question: Question;
   title: string;
   /** A data URL, or an empty string. */
   icon: string;
-  words: Words;
+  labels: PickerLabels;
   /** The application font as data URLs. A weight can be split into several subset files. */
   font: { weight: string; source: string }[];
 }
@@ -40,7 +40,7 @@ export interface Asked {
 export type Answer = number | string | null;
 
 /** The file picker's built-in labels. The caller supplies all other dialog text. */
-export interface Words {
+export interface PickerLabels {
   open: string;
   choose: string;
   save: string;

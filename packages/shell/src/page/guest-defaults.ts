@@ -3,7 +3,10 @@
 /** Links with any other protocol would replace the guest with an error page. */
 const LOADABLE = /^(https?|blob|data|about|javascript):/;
 
-export function adaptGuest(command: (name: string) => void, externalLink: (address: string) => void): void {
+export function overrideGuestDefaults(
+  command: (name: string) => void,
+  externalLink: (address: string) => void,
+): void {
   addEventListener(
     "keydown",
     (event) => {

@@ -1,6 +1,6 @@
-import type { Words } from "../page/dialog/questions.ts";
+import type { PickerLabels } from "../page/dialog/questions.ts";
 
-const ENGLISH: Words = {
+const ENGLISH: PickerLabels = {
   open: "Open",
   choose: "Choose folder",
   save: "Save",
@@ -12,7 +12,7 @@ const ENGLISH: Words = {
   exists: "exists already. Replace it?",
 };
 
-const TABLE: Record<string, Words> = {
+const TABLE: Record<string, PickerLabels> = {
   en: ENGLISH,
   de: {
     open: "Öffnen",
@@ -60,6 +60,6 @@ const TABLE: Record<string, Words> = {
   },
 };
 
-export function wordsFor(language: string): Words {
+export function labelsFor(language: string): PickerLabels {
   return TABLE[language.slice(0, 2).toLowerCase()] ?? ENGLISH;
 }

@@ -31,7 +31,10 @@ function last<K extends keyof WindowEventMap>(type: K, listener: (event: WindowE
   addEventListener(type, moveToEnd, { capture: true, passive: true });
 }
 
-export function keepBrowserQuiet(command: (name: string) => void, popup: (address: string) => void): void {
+export function suppressBrowserDefaults(
+  command: (name: string) => void,
+  popup: (address: string) => void,
+): void {
   const own = (event: Event, name: string | undefined) => {
     if (!name) return;
     event.preventDefault();

@@ -60,14 +60,16 @@ async function* entryBlocks(name: string, path: string): AsyncGenerator<Buffer> 
   const file = stats.isFile() && (await open(path).catch(ignoreMissing));
   if (!file) return;
   try {
-    yield* headerBlocks(name, stats);
-    for (let remaining = stats.size; remaining > 0; ) {
+    // The API may have replaced the file since `stat`.
+    const opened = await file.stat();
+    yield* headerBlocks(name, opened);
+    for (let remaining = opened.size; remaining > 0; ) {
       const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(Math.min(remaining, CHUNK_BYTES)));
       if (bytesRead === 0) throw new Error(`File changed during the backup: ${path}`);
       remaining -= bytesRead;
       yield buffer.subarray(0, bytesRead);
     }
-    if (stats.size % BLOCK_BYTES) yield Buffer.alloc(BLOCK_BYTES - (stats.size % BLOCK_BYTES));
+    if (opened.size % BLOCK_BYTES) yield Buffer.alloc(BLOCK_BYTES - (opened.size % BLOCK_BYTES));
   } finally {
     await file.close();
   }

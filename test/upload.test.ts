@@ -152,13 +152,19 @@ test("with a slow or vanishing server, each added photo ends up saved once, or r
     await page.locator(".capture-card.uploaded").waitFor();
   }
 
-  const unwanted = held<undefined>();
-  cloud.faults.inject(IMAGE_UPLOAD, () => unwanted.response);
-  await photograph("R5", "A");
-  program.answer(OK);
-  await page.getByRole("button", { name: /^Delete: R5/ }).click();
-  unwanted.release(undefined);
-  await page.locator(".capture-empty").waitFor();
+  // A photo that is removed during its upload leaves the submission, even when the response is lost.
+  for (const [sector, fault] of [
+    ["A", undefined],
+    ["B", "drop-response"],
+  ] as const) {
+    const unwanted = held<typeof fault>();
+    cloud.faults.inject(IMAGE_UPLOAD, () => unwanted.response);
+    await photograph("R5", sector);
+    program.answer(OK);
+    await page.getByRole("button", { name: /^Delete: R5/ }).click();
+    unwanted.release(fault);
+    await page.locator(".capture-empty").waitFor();
+  }
 
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Left middle finger, Sector D" }).waitFor();

@@ -102,6 +102,29 @@ describe("when the web application opens another patient", () => {
     await page.getByRole("button", { name: /^Retry/ }).click();
     expect(await upload(1)).toMatchObject({ organizationId: "clinic", submissionId: "first" });
   });
+
+  it("photos in the session folder stay on screen unless the user closes the session", async () => {
+    const { asked, cards } = await editSubmission({
+      captures: [capture("not-uploaded", "L2/A")],
+      answers: { showConfirmDialog: false },
+    });
+    expect(asked("showConfirmDialog")).toMatchObject([{ title: "Close Session" }]);
+    expect([await cards(), asked("startNewSession")]).toEqual([["not-uploaded.jpeg"], []]);
+  });
+
+  it("in local mode, a photo whose upload fails after the first question is not deleted unasked", async () => {
+    const { page, takePhoto, upload, emit, answers, asked } = await editSubmission({ local: true });
+    await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
+    await takePhoto();
+    await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "clinic" });
+    await page.locator("#submissionNameInput").fill("Next patient");
+    await page.getByRole("button", { name: "Start capillaroscopy" }).click();
+    await page.locator("#uploadProgressPanel").waitFor();
+    answers.showConfirmDialog = false;
+    (await upload(0)).fail(new Error("Disk full"));
+    await page.locator("#uploadProgressPanel").waitFor({ state: "hidden" });
+    expect([asked("createSubmission"), asked("removeCapture")]).toEqual([[], []]);
+  });
 });
 
 describe("a photo that is removed", () => {

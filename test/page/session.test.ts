@@ -1,5 +1,6 @@
 import { afterAll, expect, it } from "vitest";
 import type { CaptureRecord, SessionInfo } from "../../src/shared/contract/index.ts";
+import { held } from "./cloud-page.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
 import { closeBrowser } from "./open-page.ts";
 
@@ -92,7 +93,6 @@ it("lets a photo that is being taken reach its session before that closes", asyn
   await page.keyboard.press("F4");
   await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
   await page.locator("#closeSessionButton").click();
-  await expect.poll(() => asked("showConfirmDialog")).toHaveLength(1);
   await page.clock.runFor(1000);
   expect(asked("startNewSession")).toEqual([]);
   finish(capture("late", "L2/A"));
@@ -101,25 +101,16 @@ it("lets a photo that is being taken reach its session before that closes", asyn
   expect(await page.locator("#openExistingSessionButton").isVisible()).toBe(true);
 });
 
-it("does not list a photo that was taken for the session before", async () => {
-  const finish: Record<string, (_: CaptureRecord | SessionInfo) => void> = {};
-  const pending = (member: string) => () =>
-    new Promise<CaptureRecord | SessionInfo>((resolve) => {
-      finish[member] = resolve;
-    });
-  const none = { sessionPath: "", capturesCount: 0, captures: [] };
+it("ignores the pedal while the session closes", async () => {
+  const closing = held<SessionInfo>();
   const { page, asked, cards } = await openMicroscopePage({
     captures,
-    answers: { startNewSession: pending("close"), capturePhoto: pending("photo"), getSessionInfo: none },
+    answers: { startNewSession: () => closing.response },
   });
   await page.locator("#closeSessionButton").click();
   await expect.poll(() => asked("startNewSession")).toHaveLength(1);
   await page.keyboard.press("F4");
-  await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
-  finish.close!(none);
+  closing.release({ sessionPath: "", capturesCount: 0, captures: [] });
   await expect.poll(cards).toEqual([]);
-  finish.photo!(capture("late", "L2/A"));
-  await page.locator("#captureButton:enabled").waitFor();
-  expect(await cards()).toEqual([]);
-  expect(await page.locator("#sessionPath").textContent()).toBe("-");
+  expect(asked("capturePhoto")).toEqual([]);
 });

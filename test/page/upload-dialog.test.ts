@@ -88,6 +88,22 @@ describe("the destination", () => {
     expect(await name.inputValue()).toMatch(/^Capillaroscopy \d{4}-/);
   });
 
+  it("forgets the patient and the name when the session is closed without an upload", async () => {
+    const { page, pick, shown, name, settled } = await openDialog();
+    await pick("Patient", "P-0417");
+    await name.fill("First patient");
+    await page.keyboard.press("Escape");
+    await page.locator("#closeSessionButton").click();
+    await page.locator(".capture-empty").waitFor();
+    await page.locator("#captureButton").click();
+    await page.locator("#openUploadDialogButton").click();
+    await settled();
+    expect([(await shown())[1], await name.inputValue()]).toEqual([
+      "--- No patient ---",
+      expect.stringMatching(/^Capillaroscopy /),
+    ]);
+  });
+
   it("keeps the patient on Refresh, but never in another organization", async () => {
     const { page, pick, shown, settled, answers, cloud, stored } = await openDialog();
     const refresh = async () => {
@@ -248,6 +264,15 @@ describe("creating", () => {
     ]);
   });
 
+  it("a patient does not leave the previous patient selected when it fails", async () => {
+    const createPatient = () => Promise.reject(new Error("Refused"));
+    const { create, status, pick, shown } = await openDialog({ answers: { createPatient } });
+    await pick("Patient", "P-0417");
+    await create("New Patient", "p-0418");
+    await expect.poll(status).toBe("Refused");
+    expect((await shown())[1]).toBe("--- No patient ---");
+  });
+
   it("a folder puts the folder inside the chosen one, and chooses the new folder", async () => {
     const settings = { uploadPreferredFolderByProject: { raynaud: "Baseline" } };
     const { page, create, answers, folders, asked, stored } = await openDialog({ settings });
@@ -314,6 +339,29 @@ describe("the upload", () => {
     await page.getByRole("button", { name: "View capillaroscopy" }).click();
     await page.locator("#uploadDialog").waitFor({ state: "hidden" });
     expect(await page.locator("#cloudModeRoot").isVisible()).toBe(true);
+  });
+
+  it("signs in again before a retry, and takes no photo into the uploaded session", async () => {
+    const uploadSubmissionImage = () => Promise.reject(new Error("Expired"));
+    const { page, primary, emit, asked, settled } = await openDialog({
+      answers: { uploadSubmissionImage, login: signedIn },
+    });
+    await primary.click();
+    await page.locator("#uploadStatus:focus").waitFor();
+    await emit("onAuthSessionChanged", { session: bootstrap.auth });
+    await page.locator("#uploadRetryButton").click();
+    await expect.poll(() => asked("uploadSubmissionImage")).toHaveLength(2);
+    expect(asked("login")).toHaveLength(1);
+    await settled();
+
+    // The pedal is pressed before the browser has delivered the dialog's "close" event.
+    await page.evaluate(`(async () => {
+      document.querySelector("#uploadCancelButton").click();
+      await null;
+      document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "F4", bubbles: true }));
+    })()`);
+    await expect.poll(() => asked("startNewSession")).toHaveLength(1);
+    expect(asked("capturePhoto")).toEqual([]);
   });
 
   it.each([

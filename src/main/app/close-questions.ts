@@ -27,7 +27,7 @@ export function hasUnsavedCaptures(): boolean {
   return hasUnsavedTemporaryCaptures() || hasUnsavedSessionCaptures();
 }
 
-/** Asks what is to become of captures that nobody uploaded, and closes the window only when told to. */
+/** Asks what to do with captures that were not uploaded. Closes the window only on an explicit exit. */
 export async function handleMainWindowClose(shell: Shell, window: ShellWindow): Promise<void> {
   if (sharedState.forceWindowClose || !hasUnsavedCaptures() || window.closed) return;
   if (sharedState.unsavedCloseDialogOpen) return;
@@ -39,7 +39,7 @@ export async function handleMainWindowClose(shell: Shell, window: ShellWindow): 
       window.close();
     }
   } catch (error) {
-    // The window stays open: better a second try than a photo lost.
+    // The window stays open, so that no photo is lost.
     log.error("Close question failed", { error: (error as Error).message });
   } finally {
     // Only an explicit exit may keep a requested restart; otherwise some later quit would start the program again.
@@ -57,7 +57,7 @@ function texts(shell: Shell) {
   };
 }
 
-/** These photos lie in a temporary folder that nobody will open again, so Cancel is the safe default. */
+/** Temporary photos cannot be reopened later, so Cancel is the default. */
 async function askAboutUpload(shell: Shell): Promise<boolean> {
   const { text, runtimeText } = texts(shell);
   const answer = await shell.dialogs.message({

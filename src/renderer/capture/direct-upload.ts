@@ -13,6 +13,7 @@ import { backToLiveViewer, currentCaptureReviewMilliseconds, showCaptureInViewer
 /** Settles when the last queued upload has ended. */
 let queueTail: Promise<unknown> = Promise.resolve();
 const waiting = new Set<PageCapture>();
+const withdrawn = new Set<PageCapture>();
 let running: { capture: PageCapture; upload: Promise<boolean> } | undefined;
 
 function renderUploadState() {
@@ -52,15 +53,21 @@ export function queueCaptureUpload(capture: PageCapture): Promise<boolean> {
 }
 
 /**
- * Prepares the removal of a photo: takes the photo out of the queue, or waits for its running request, after which
- * the record names the image that has to be deleted.
+ * Runs the removal of a photo while no upload of that photo is under way: takes the photo out of the queue or waits
+ * for its running request, and ignores Retry until the removal has ended.
  */
-export async function withdrawCaptureUpload(capture: PageCapture) {
-  if (waiting.delete(capture)) {
-    // If the removal fails, the card offers Retry.
-    capture.uploadStatus = "failed";
-    renderUploadState();
-  } else if (running?.capture === capture) await running.upload;
+export async function whileUploadIsWithdrawn(capture: PageCapture, remove: () => Promise<void>) {
+  withdrawn.add(capture);
+  try {
+    if (waiting.delete(capture)) {
+      // If the removal fails, the card offers Retry.
+      capture.uploadStatus = "failed";
+      renderUploadState();
+    } else if (running?.capture === capture) await running.upload;
+    await remove();
+  } finally {
+    withdrawn.delete(capture);
+  }
 }
 
 /** Resolves when no photo is queued any more, including photos queued during the wait. */
@@ -91,7 +98,7 @@ export async function resumeDirectUploads() {
 
 /** After a successful retry of the viewed photo, the examination continues as it does after a new photo. */
 export async function retryCaptureUpload(capture: PageCapture) {
-  if (capture.uploadStatus !== "failed") return;
+  if (capture.uploadStatus !== "failed" || withdrawn.has(capture)) return;
   void OrbelleDesktopAPI.retryProxyAuthentication();
   const uploaded = await queueCaptureUpload(capture);
   if (uploaded && state.settings.autoAdvancePhotos && state.selectedCaptureId === capture.id) {

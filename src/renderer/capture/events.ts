@@ -16,7 +16,7 @@ import {
   openCurrentSessionFolderFromUi,
   openExistingSessionFromUi,
   startNewSessionFromUi,
-} from "./session.ts";
+} from "./session-actions.ts";
 import { backToLiveViewer } from "./viewing.ts";
 
 async function changeAutoAdvance() {

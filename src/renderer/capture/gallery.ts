@@ -66,7 +66,7 @@ function appendCaptureCardBadge(card: HTMLElement, badge: HTMLElement) {
   row.append(badge);
 }
 
-/** Beside the card, not in it: what lies inside a button cannot be reached with a screen reader. */
+/** The button is a sibling of the card, because screen readers cannot reach a control inside a button. */
 function appendCaptureCardDeleteButton(card: HTMLElement, fileName: string) {
   const button = element("button", "ghost capture-card-delete");
   button.dataset.key = card.dataset.key;
@@ -78,12 +78,12 @@ function appendCaptureCardDeleteButton(card: HTMLElement, fileName: string) {
   return entry;
 }
 
-/** The finished card works like a button; its listeners sit on the list, once for all cards. */
+/** Gives the card the role of a button. The event listeners are delegated to the list. */
 function makeCaptureCardKeyboardAccessible(card: HTMLElement, name: string) {
   card.tabIndex = 0;
   card.role = "button";
   card.ariaPressed = String(card.dataset.key === currentReviewImageKey());
-  // The name stands in the card: as an attribute it would have to repeat all that the card shows.
+  // Hidden text instead of aria-label, which would have to contain all of the card's visible text.
   for (const part of card.children) part.ariaHidden = "true";
   card.prepend(element("span", "visually-hidden", name));
 }
@@ -148,7 +148,7 @@ function remoteCard(image: SubmissionImage) {
   return appendCaptureCardDeleteButton(card, name);
 }
 
-/** What the acquisition guide thinks of the photo, when it is not content. */
+/** The acquisition guide's hint; empty for a photo of good quality. */
 function guideLine({ metadata }: PageCapture): HTMLElement | string {
   const quality = metadata?.triggerQualityAssessment;
   const redo = acquisitionCoachQualityNeedsRedo(quality);
@@ -232,7 +232,7 @@ function renderHeader(texts: FilterTexts, total: number) {
     [dom.capturedMediaTitle, texts.title],
     [dom.globalCaptureCountLabel, texts.total],
   ] as const) {
-    // Named as well, so that a change of the language finds the right text.
+    // A later language change reads the key from this attribute.
     target.dataset.i18n = key;
     target.textContent = translate(key);
   }
@@ -252,13 +252,10 @@ function emptyListText(texts: FilterTexts, total: number): string {
     : translate(texts.emptyList);
 }
 
-/** One that could not be shown is tried again. */
+/** Thumbnails that can be reused. A thumbnail that failed is loaded again. */
 const PICTURE = ":is(.capture-card > img, .video-thumbnail):not(.preview-unavailable)";
 
-/**
- * Replaces the cards but keeps what the user would miss: pictures that are loaded already, the place in the list
- * and the keyboard's focus.
- */
+/** Replaces the cards, and keeps the loaded thumbnails, the scroll position and the keyboard focus. */
 function replaceCards(entries: HTMLElement[]) {
   const list = dom.capturesList;
   const cardsByKey = () =>
@@ -269,7 +266,7 @@ function replaceCards(entries: HTMLElement[]) {
     const picture = entry.querySelector<HTMLImageElement>(PICTURE);
     const key = picture?.closest<HTMLElement>(".capture-card")?.dataset.key;
     const loaded = previous.get(key)?.querySelector<HTMLImageElement>(PICTURE);
-    // The tile of a video has no address, but the same key says that it is the same video.
+    // A video thumbnail has no `src`, so the key alone identifies the video.
     if (picture && loaded && loaded.src === picture.src) picture.replaceWith(loaded);
   }
   releaseVideoThumbnails(list);

@@ -17,19 +17,18 @@ import {
 } from "./options-menus.ts";
 import { presentCompletedCapture } from "./presentation.ts";
 import { refreshSelectors } from "./selectors.ts";
-import { isSessionLoading, setSessionPath } from "./session-folder.ts";
-import { reloadSession } from "./session-reload.ts";
+import { setSessionPath } from "./session-folder.ts";
 import { currentCaptureReviewMilliseconds, showCaptureInViewer } from "./viewing.ts";
 
 const isCaptureScreenFree = () =>
-  activeUiMode === "capture" && !hasBlockingDialogOpen() && !isSessionLoading();
+  activeUiMode === "capture" && !hasBlockingDialogOpen() && !state.sessionChanging;
 
 export const activeCaptureSubmissionId = () => safeString(state.activeCaptureSubmission?.id);
 
 /** Photos go straight into the submission that is being edited, not into a session folder. */
 export const isApiBackedCaptureMode = () => activeCaptureSubmissionId() !== "";
 
-/** Whether a photo can be taken now; where the user can mend it, says why not. */
+/** Whether a photo can be taken now. Shows a warning when the camera is missing. */
 function mayTakePhoto(): boolean {
   if (isViewing()) return false;
   if (hasActiveCameraForCapture()) return true;
@@ -41,7 +40,7 @@ const failure = failureStatus();
 
 const sayCancelled = () => setCameraStatus(translate("photoCaptureCancelled"));
 
-/** Else the last second would stand over the photo. */
+/** Removes the countdown text from the status line. */
 const clearSecondsLeft = () => setStreamingStatus(state.lastStreamingStatus);
 
 function showSecondsLeft(): boolean {
@@ -92,7 +91,7 @@ async function requestPhoto() {
   // Sent with the request: the photo belongs to the patient whose submission is open at this moment.
   const remoteSubmissionId = activeCaptureSubmissionId();
   const remoteOrganizationId = state.activeCaptureSubmissionOrganizationId;
-  const { selectedFinger: finger, selectedSector: fingerSector, sessionPath } = state;
+  const { selectedFinger: finger, selectedSector: fingerSector } = state;
   updateCaptureButtonState();
   const capture: PageCapture = unwrapResult(
     await OrbelleDesktopAPI.capturePhoto({
@@ -103,17 +102,12 @@ async function requestPhoto() {
       triggerQualityAssessment: structuredClone(state.quality),
     }),
   );
-  // Another session was opened meanwhile, and the photo may belong to the one before.
-  if (!remoteSubmissionId && ![sessionPath, capture.sessionPath].includes(state.sessionPath)) {
-    await reloadSession();
-    return;
-  }
   addCapture(capture);
   // Queued before the photo is presented, so that a failure of the presentation cannot prevent the upload.
   if (remoteSubmissionId) void queueCaptureUpload(capture);
   void emitPageEvent("photoTaken", capture);
   if (capture.sessionPath) setSessionPath(capture.sessionPath);
-  // Whoever opened a capture or chose another position meanwhile stays there.
+  // No review or advance if the user opened a capture or chose another position during the request.
   const isElsewhere = isViewing() || state.selectedFinger !== finger || state.selectedSector !== fingerSector;
   const isListed = state.captureMediaFilter !== "videos";
   presentCompletedCapture({
@@ -132,7 +126,7 @@ async function requestPhoto() {
   });
 }
 
-/** A button on the microscope: at once, also in the middle of a countdown. */
+/** The microscope's button takes the photo immediately, even during a countdown. */
 export async function doHardwareCapture() {
   if (!isCaptureScreenFree()) return;
   if (photoDelay.cancel()) {

@@ -13,7 +13,7 @@ import {
   closeAcquisitionOptionsMenus,
   saveAcquisitionSettings,
 } from "./options-menus.ts";
-import { isSessionLoading, setSessionPath } from "./session-folder.ts";
+import { setSessionPath } from "./session-folder.ts";
 import { reloadSession } from "./session-reload.ts";
 
 const STATUS_INTERVAL_MS = 1000;
@@ -93,7 +93,8 @@ export async function toggleVideoRecording(
     updateVideoRecordingButtonState();
     return;
   }
-  if (state.videoRecordingActionInFlight || (isSessionLoading() && !state.videoRecording.recording)) return;
+  if (state.videoRecordingActionInFlight || (state.sessionChanging && !state.videoRecording.recording))
+    return;
   state.videoRecordingActionInFlight = true;
   updateVideoRecordingButtonState();
   try {

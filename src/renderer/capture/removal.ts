@@ -6,8 +6,9 @@ import { failureStatus, setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 import { askToConfirm } from "../dialogs/messages.ts";
+import { findUnconfirmedImageId } from "./capture-upload.ts";
 import { captureIsVideo } from "./captured-media.ts";
-import { withdrawCaptureUpload } from "./direct-upload.ts";
+import { whileUploadIsWithdrawn } from "./direct-upload.ts";
 import { showReviewNeighborOrLive } from "./navigation.ts";
 import { activeCaptureSubmissionId, isApiBackedCaptureMode } from "./photo.ts";
 import {
@@ -20,7 +21,10 @@ import { refreshSelectors } from "./selectors.ts";
 import { clearResumeLiveTimer, repeatReview } from "./viewing.ts";
 
 const failure = failureStatus();
-let captureRemovalInFlight = false;
+let captureRemovalInFlight: Promise<void> | undefined;
+
+/** Resolves when the running removal, if any, has ended. Never rejects. */
+export const removalEnds = async () => captureRemovalInFlight;
 
 function confirmCaptureRemoval(capture: PageCapture): Promise<boolean> {
   const name = safeString(capture.fileName);
@@ -37,7 +41,7 @@ async function deleteSubmissionImage(request: Payload<"cloud:delete-submission-i
     submission.images = submission.images.filter((image) => safeString(image.imageId) !== request.imageId);
 }
 
-/** False when the user, or a missing id, left everything as it was. */
+/** Returns false when the user cancels or an id is missing. */
 async function removeRemoteImage(image: SubmissionImage): Promise<boolean> {
   const submissionId = activeCaptureSubmissionId();
   const imageId = safeString(image.imageId);
@@ -48,27 +52,26 @@ async function removeRemoteImage(image: SubmissionImage): Promise<boolean> {
   return true;
 }
 
-async function removeCapture(capture: PageCapture): Promise<boolean> {
-  if (!(await confirmCaptureRemoval(capture))) return false;
-  await withdrawCaptureUpload(capture);
-  // Read only now: the upload may have ended while the question was open.
-  const {
-    remoteOrganizationId: organizationId,
-    remoteSubmissionId: submissionId,
-    remoteImageId: imageId,
-  } = capture;
+/** Deletes the image that the photo became in its submission, and then the file. */
+async function deleteCapture(capture: PageCapture) {
+  const { id, path, remoteOrganizationId: organizationId, remoteSubmissionId: submissionId } = capture;
+  const imageId = capture.remoteImageId || (await findUnconfirmedImageId(capture));
   if (submissionId && imageId) await deleteSubmissionImage({ organizationId, submissionId, imageId });
-  const { id, path } = capture;
   const { removed } = unwrapResult(await OrbelleDesktopAPI.removeCapture({ id, path }));
   state.captures = state.captures.filter((other) => other.id !== id);
   if (!removed) setCameraStatus(translate("cameraStatusSelectedPhotoNotFound"), "warning");
+}
+
+async function removeCapture(capture: PageCapture): Promise<boolean> {
+  if (!(await confirmCaptureRemoval(capture))) return false;
+  await whileUploadIsWithdrawn(capture, () => deleteCapture(capture));
   return true;
 }
 
 async function removeSelectedCaptureFromSession(capture: PageCapture | null, image: SubmissionImage | null) {
   if (!capture && !image) return;
   const key = capture ? captureReviewKey(capture) : remoteReviewKey(image?.imageId);
-  // Whoever removes the photo just taken wants to take it again: live, and at the same position.
+  // Removing a photo during its review means a retake: return to the live picture and keep the position.
   const isReview = currentReviewImageKey() === key && photoViewerState.measurementControlsSuppressed;
   if (isReview) clearResumeLiveTimer();
   // Taken before the first wait, while the order still holds the item.
@@ -85,18 +88,12 @@ async function removeSelectedCaptureFromSession(capture: PageCapture | null, ima
   else refreshSelectors();
 }
 
-/** Removes the viewed item, or the one whose card asks for it; one at a time. */
-export async function removeSelectedCapture(
-  capture = getSelectedCapture(),
-  image = getSelectedRemoteImage(),
-) {
-  if (captureRemovalInFlight) return;
-  captureRemovalInFlight = true;
-  try {
-    await removeSelectedCaptureFromSession(capture, image);
-  } catch (error) {
-    failure.show(`${translate("captureRemoveFailed")}: ${mapFriendlyApiError(error)}`);
-  } finally {
-    captureRemovalInFlight = false;
-  }
+/** Removes the given item, by default the viewed one. Ignored while another removal runs. */
+export function removeSelectedCapture(capture = getSelectedCapture(), image = getSelectedRemoteImage()) {
+  captureRemovalInFlight ??= removeSelectedCaptureFromSession(capture, image)
+    .catch((error) => failure.show(`${translate("captureRemoveFailed")}: ${mapFriendlyApiError(error)}`))
+    .finally(() => {
+      captureRemovalInFlight = undefined;
+    });
+  return captureRemovalInFlight;
 }

@@ -6,9 +6,6 @@ import { isDirectUploadWorkflow, safeString } from "../core/utilities.ts";
 /** Captures that go straight into a submission or the local database have no session folder to act on. */
 export const hasSessionFolderActions = () => !isDirectUploadWorkflow() && !isLocalRuntimeMode();
 
-/** Capturing is blocked meanwhile: the file would go into the previous session and vanish from the list. */
-export const isSessionLoading = () => state.sessionLoading;
-
 export function setSessionPath(path: string | null | undefined) {
   state.sessionPath = path || "";
   dom.sessionPath.textContent = state.sessionPath || "-";

@@ -30,8 +30,8 @@ export function repeatReview() {
   if (lastReview) showCaptureInViewer(...lastReview);
 }
 
-/** What stands round a viewed item, whatever its kind. */
-function refreshRoundViewer() {
+/** Updates everything that depends on which item is viewed. */
+function refreshViewerDependents() {
   updateViewerActionButtons();
   renderCaptures();
   updateQualityContext();
@@ -50,7 +50,7 @@ export function showCaptureInViewer(
   const source = fileUrlFromPath(capture.path);
   if (captureIsVideo(capture)) loadVideoViewer(source, capture);
   else loadPhotoViewer(source, capture, { suppressMeasurementControls: autoResumeMs > 0 });
-  refreshRoundViewer();
+  refreshViewerDependents();
   hideQualityIndicator();
   if (!(autoResumeMs > 0)) return;
   lastReview = [capture, { autoResumeMs, onResume }];
@@ -61,7 +61,7 @@ export function showCaptureInViewer(
   }, autoResumeMs);
 }
 
-/** An image of the submission has no measurements, so it does without the viewer's tools. */
+/** An image of the submission has no measurements, so the viewer's toolbar stays hidden. */
 export function showRemoteImageInViewer(image: SubmissionImage) {
   const source = remoteImageSource(image);
   if (!image.imageId || !source) return;
@@ -73,7 +73,7 @@ export function showRemoteImageInViewer(image: SubmissionImage) {
   dom.photoViewer.src = source;
   dom.photoViewer.classList.add("visible");
   renderViewerMagnificationBadge(null);
-  refreshRoundViewer();
+  refreshViewerDependents();
   hideQualityIndicator();
 }
 
@@ -84,5 +84,5 @@ export function backToLiveViewer() {
   state.previewPaused = false;
   clearPhotoViewer();
   setMagnification(state.magnification);
-  refreshRoundViewer();
+  refreshViewerDependents();
 }

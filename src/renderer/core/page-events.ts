@@ -19,6 +19,8 @@ interface PageEvents {
   photoTaken: [photo: CaptureRecord];
   /** The list of captures, the upload state of a capture, or `captureInFlight` may have changed. */
   capturesChanged: [];
+  /** Another session has replaced the current one, usually for another patient. */
+  sessionChanged: [];
   /** The settings dialog has stored its values. */
   settingsSaved: [];
 }

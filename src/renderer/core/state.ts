@@ -23,7 +23,6 @@ import type {
   NativeStackDiagnostics,
   QualityAssessment,
   SubmissionDetails,
-  SubmissionImage,
   VideoRecordingStatus,
 } from "../../shared/contract/index.ts";
 import { DEFAULT_SETTINGS } from "../../shared/default-settings.ts";
@@ -87,7 +86,6 @@ export interface PageCapture extends CaptureRecord {
   uploadStatus?: "uploading" | "uploaded" | "failed";
   uploadError?: string | null;
   remoteImageId?: string;
-  remoteImage?: SubmissionImage | null;
 }
 
 export type MediaFilter = "all" | "photos" | "videos";
@@ -161,7 +159,8 @@ export const state = {
   selectedSector: "A" as FingerSector,
   captureMediaFilter: "all" as MediaFilter,
   sessionPath: "",
-  sessionLoading: false,
+  /** Blocks capturing: the file would go into the previous session and vanish from the list. */
+  sessionChanging: false,
   captures: [] as PageCapture[],
   selectedCaptureId: null as string | null,
   selectedRemoteImageId: null as string | null,

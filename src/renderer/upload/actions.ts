@@ -1,20 +1,21 @@
 // The actions of the upload dialog's primary button.
 import type { SubmissionCreateRequest, SubmissionDetails } from "../../shared/contract/index.ts";
 import { captureIsVideo } from "../capture/captured-media.ts";
-import { replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
+import { mayDropUnsavedPhotos, replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
 import { buildCloudSubmissionUrl, navigateWebviewToBridgePage } from "../cloud/web-view.ts";
 import { dom } from "../core/dom.ts";
 import { unwrapResult } from "../core/errors.ts";
-import { type PageCapture, state } from "../core/state.ts";
+import { state } from "../core/state.ts";
 import { localModeText, translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 import { askToConfirm } from "../dialogs/messages.ts";
-import { ensureSignedIn } from "./account.ts";
+import { doLogin, ensureSignedIn } from "./account.ts";
 import { canSubmitUploadAction, runWhileBusy } from "./controls.ts";
+import { closeUploadDialog } from "./dialog.ts";
 import { dialogState, isStartCaptureDialogMode, selectedOrganizationId } from "./dialog-state.ts";
 import { reportInitialUploadFailures, uploadInitialCaptures } from "./image-queue.ts";
-import { setUploadStatus, showUploadError } from "./status.ts";
+import { setUploadIdleStatus, setUploadStatus, showUploadError } from "./status.ts";
 import { selectedOrgDescriptionAllowed, submissionDescription, submissionName } from "./submission-fields.ts";
 
 function submissionCreateRequest() {
@@ -35,18 +36,13 @@ async function createSubmission(request: SubmissionCreateRequest): Promise<strin
   return id;
 }
 
+/** Closing the dialog also starts the next session. */
 async function viewSubmission(url: string) {
-  dom.uploadDialog.close();
+  closeUploadDialog();
   await setUiMode("cloud", { url, reload: true, direct: true });
 }
 
-/** On a failure the dialog stays open with a report. Closing the dialog starts the next session. */
-async function uploadPhotos(photos: readonly PageCapture[], url: string) {
-  const failures = await uploadInitialCaptures(photos);
-  dialogState.completedUploadUrl = url;
-  if (failures.length > 0) reportInitialUploadFailures(failures);
-  else void viewSubmission(url);
-}
+const failedPhotos = () => state.captures.filter(({ uploadStatus }) => uploadStatus === "failed");
 
 async function uploadSessionPhotos() {
   const photos = state.captures.filter((capture) => !captureIsVideo(capture));
@@ -57,26 +53,34 @@ async function uploadSessionPhotos() {
     photo.remoteSubmissionId = submissionId;
     photo.remoteOrganizationId = request.organizationId;
   }
-  await uploadPhotos(photos, buildCloudSubmissionUrl(submissionId, request.organizationId) ?? "");
+  await uploadInitialCaptures(photos);
+  dialogState.completedUploadUrl = buildCloudSubmissionUrl(submissionId, request.organizationId) ?? "";
 }
 
+/** Ends on the submission's page, or with a report in the dialog when photos are missing. */
 async function runUpload(upload: () => Promise<void>) {
   await runWhileBusy("uploadInProgress", () =>
     upload().catch((error) => showUploadError(error, "uploadError")),
   );
-  if (dom.uploadDialog.open && dialogState.completedUploadUrl !== null) dom.uploadStatus.focus();
+  const url = dialogState.completedUploadUrl;
+  if (url === null) return;
+  if (failedPhotos().length === 0) return viewSubmission(url);
+  reportInitialUploadFailures(failedPhotos());
+  dom.uploadStatus.focus();
 }
 
 /** Sends the photos of the failure report again, into the same submission. */
 export async function retryFailedUploads() {
-  const { uploadDialogBusy, completedUploadUrl } = dialogState;
-  if (uploadDialogBusy || completedUploadUrl === null) return;
+  // The sign-in may have expired during the upload, and the dialog covers the Login button.
+  if (!state.auth.authenticated) await doLogin();
+  if (dialogState.uploadDialogBusy || dialogState.completedUploadUrl === null) return;
   void OrbelleDesktopAPI.retryProxyAuthentication();
-  const failed = state.captures.filter(({ uploadStatus }) => uploadStatus === "failed");
-  await runUpload(() => uploadPhotos(failed, completedUploadUrl));
+  await runUpload(() => uploadInitialCaptures(failedPhotos()));
 }
 
 async function doStartApiBackedCapture() {
+  // Asked separately, because an upload that was running at the first question may have failed since.
+  if (!(await mayDropUnsavedPhotos())) return setUploadIdleStatus();
   const request = submissionCreateRequest();
   const { organizationId, description = "", ...details } = request;
   const id = await createSubmission(request);
@@ -87,7 +91,7 @@ async function doStartApiBackedCapture() {
     .then(unwrapResult)
     // The submission exists, so capturing can start with what the request says about it.
     .catch(() => ({ ...details, id, description, images: [] }));
-  await whileCapturingIsPaused(() => replaceSession({ submission: { ...submission, id }, organizationId }));
+  await replaceSession({ submission: { ...submission, id }, organizationId });
   dom.uploadDialog.close();
   setUploadStatus(translate("startCapillaroscopyCreated"));
   navigateWebviewToBridgePage();
@@ -104,9 +108,11 @@ export async function doUpload() {
   if (!(await ensureSignedIn())) return;
   if (isStartCaptureDialogMode() && !(await mayClearCaptures())) return;
   // Checked after the waits, during which the lists may have been reloaded or a second click may have arrived.
-  if (dialogState.uploadDialogBusy || !canSubmitUploadAction()) return;
+  if (dialogState.uploadDialogBusy || state.sessionChanging || !canSubmitUploadAction()) return;
   if (!isStartCaptureDialogMode()) return runUpload(uploadSessionPhotos);
   await runWhileBusy("startCapillaroscopyCreating", () =>
-    doStartApiBackedCapture().catch((error) => showUploadError(error, "startCapillaroscopyCreateError")),
+    whileCapturingIsPaused(doStartApiBackedCapture).catch((error) =>
+      showUploadError(error, "startCapillaroscopyCreateError"),
+    ),
   );
 }

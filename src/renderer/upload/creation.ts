@@ -58,17 +58,22 @@ async function askForPatientId(): Promise<{ patientId: string | null } | null> {
 
 const askForName = async (message: TextKey) => (await promptText({ message: translate(message) }))?.trim();
 
+function selectPatient(patientId: string | undefined) {
+  renderPatientSelect(patientId);
+  renderCloudUploadDefaults({ forcePatientName: true });
+  refreshUploadAvailability();
+}
+
 export async function createPatientFlow() {
   const entry = await askForPatientId();
   if (!entry) return;
+  // The previous patient is certainly the wrong one, also when the creation or the reload fails.
+  selectPatient(undefined);
   const patient = await createRecord("uploadCreatingPatient", (organizationId) =>
     OrbelleDesktopAPI.createPatient({ organizationId, ...entry }),
   );
   if (!patient || !(await loadCloudBootstrap())) return;
-  // If the list lacks the new patient, nobody is selected: the previous patient is certainly the wrong one.
-  renderPatientSelect(findCreatedPatient(state.cloud.patients, patient)?.id);
-  renderCloudUploadDefaults({ forcePatientName: true });
-  refreshUploadAvailability();
+  selectPatient(findCreatedPatient(state.cloud.patients, patient)?.id);
   setUploadStatus(translate("uploadPatientCreated"));
 }
 

@@ -71,23 +71,29 @@ export async function openUploadDialog({
   }
 }
 
+function cleanUpAfterClose() {
+  abandonLoads();
+  if (dialogState.completedUploadUrl === null) return;
+  dialogState.completedUploadUrl = null;
+  // Not earlier: an upload, or its retry, needs the photo's record in the main process's current session.
+  void whileCapturingIsPaused(replaceSession);
+}
+
+/** Does not wait for the queued "close" event, since a photo taken before that event would join the old session. */
 export function closeUploadDialog() {
-  if (!dialogState.uploadDialogBusy) dom.uploadDialog.close();
+  if (dialogState.uploadDialogBusy) return;
+  dom.uploadDialog.close();
+  cleanUpAfterClose();
 }
 
 export function registerUploadCancelGuard() {
   dom.uploadDialog.addEventListener("cancel", (event) => {
-    if (dialogState.uploadDialogBusy) event.preventDefault();
+    event.preventDefault();
+    closeUploadDialog();
   });
   dom.uploadDialog.addEventListener("close", () => {
     // The event is queued, so the dialog may be open again by now.
-    if (dom.uploadDialog.open) return;
-    abandonLoads();
-    if (dialogState.completedUploadUrl === null) return;
-    dialogState.completedUploadUrl = null;
-    resetStartCaptureFields();
-    // Not earlier: an upload, or its retry, needs the photo's record in the main process's current session.
-    void whileCapturingIsPaused(replaceSession);
+    if (!dom.uploadDialog.open) cleanUpAfterClose();
   });
 }
 

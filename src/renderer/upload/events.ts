@@ -6,7 +6,12 @@ import { doLogin, doLogout, handleAuthSessionChanged, renderAuthSection } from "
 import { doUpload, retryFailedUploads } from "./actions.ts";
 import { refreshUploadAvailability } from "./controls.ts";
 import { createFolderFlow, createPatientFlow, createProjectFlow } from "./creation.ts";
-import { closeUploadDialog, openUploadDialog, registerUploadCancelGuard } from "./dialog.ts";
+import {
+  closeUploadDialog,
+  openUploadDialog,
+  registerUploadCancelGuard,
+  resetStartCaptureFields,
+} from "./dialog.ts";
 import { selectedOrganizationId } from "./dialog-state.ts";
 import { refreshFoldersForSelectedProject } from "./folder-tree.ts";
 import { renderCloudUploadDefaults, syncSubmissionNameAutoManagedFlag } from "./submission-fields.ts";
@@ -72,5 +77,6 @@ export function registerUploadEvents() {
   registerUploadCancelGuard();
   registerMainProcessEvents();
   onPageEvent("authChanged", renderAuthSection);
+  onPageEvent("sessionChanged", resetStartCaptureFields);
   onPageEvent("capturesChanged", refreshUploadAvailability);
 }

@@ -22,9 +22,8 @@ async function uploadInitialCaptureWithRetries(capture: PageCapture) {
   }
 }
 
-/** Returns the captures that could not be uploaded, each with its `uploadError`. */
-export async function uploadInitialCaptures(captures: readonly PageCapture[]): Promise<PageCapture[]> {
-  const failures: PageCapture[] = [];
+/** Never rejects: each capture ends as "uploaded", or as "failed" with an `uploadError`. */
+export async function uploadInitialCaptures(captures: readonly PageCapture[]) {
   const waiting = captures.values();
   let done = 0;
   const work = async () => {
@@ -33,7 +32,6 @@ export async function uploadInitialCaptures(captures: readonly PageCapture[]): P
       renderCaptures();
       await uploadInitialCaptureWithRetries(capture).catch((error) => {
         Object.assign(capture, { uploadStatus: "failed", uploadError: mapFriendlyApiError(error) });
-        failures.push(capture);
       });
       renderCaptures();
       setUploadProgress(++done, captures.length);
@@ -41,7 +39,6 @@ export async function uploadInitialCaptures(captures: readonly PageCapture[]): P
   };
   setUploadProgress(0, captures.length);
   await Promise.all(Array.from({ length: INITIAL_UPLOAD_CONCURRENCY }, work));
-  return failures;
 }
 
 function formatInitialUploadFailure(capture: PageCapture): string {

@@ -4,12 +4,7 @@ import type {
   LoadCapillaroscopyWithCameraRequest,
   SubmissionDetails,
 } from "../../shared/contract/index.ts";
-import {
-  mayCloseSession,
-  mayDropUnsavedPhotos,
-  replaceSession,
-  whileCapturingIsPaused,
-} from "../capture/session.ts";
+import { mayCloseSession, replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
 import { navigateWebviewToBridgePage } from "../cloud/web-view.ts";
 import { imageUrlFromRemote } from "../core/addresses.ts";
@@ -19,7 +14,7 @@ import { setCameraStatus, type Tone } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
 import { newCapillaroscopyCameraWorkflow, safeString } from "../core/utilities.ts";
 import { showErrorDialog } from "../dialogs/messages.ts";
-import { openUploadDialog, resetStartCaptureFields } from "./dialog.ts";
+import { openUploadDialog } from "./dialog.ts";
 import { isDestinationLocked } from "./dialog-state.ts";
 
 /** Raised by every request, so that the request made last decides which capillaroscopy is open. */
@@ -37,14 +32,13 @@ export async function handleCreateCapillaroscopyRequest(request: CreateCapillaro
   const settings = await OrbelleDesktopAPI.getSettings().catch(() => null);
   if (settings?.ok) state.settings = unwrapResult(settings);
   if (isDropped()) return;
-  resetStartCaptureFields();
   if (newCapillaroscopyCameraWorkflow(state.localRuntime?.enabled === true) === "direct-storage") {
     const organizationId = safeString(request.organizationId) || null;
     await openUploadDialog({ mode: "startCapture", resetStartFields: true, organizationId });
     return;
   }
   await whileCapturingIsPaused(async () => {
-    if (!(await mayCloseSession()) || !(await mayDropUnsavedPhotos()) || isDropped()) return;
+    if (!(await mayCloseSession()) || isDropped()) return;
     await replaceSession();
     void setUiMode("capture");
   });
@@ -86,7 +80,7 @@ export async function handleLoadCapillaroscopyRequest(request: LoadCapillaroscop
   const submission = { ...unwrapResult(response), id: submissionId };
   const problem = await resolveImageUrls(submission, organizationId);
   await whileCapturingIsPaused(async () => {
-    if (isDropped() || !(await mayDropUnsavedPhotos())) return;
+    if (isDropped() || !(await mayCloseSession()) || isDropped()) return;
     selectRequestedPosition(request);
     await replaceSession({ submission, organizationId });
     navigateWebviewToBridgePage();

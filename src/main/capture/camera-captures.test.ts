@@ -22,7 +22,7 @@ beforeEach(() => {
 });
 afterEach(() => fixture.close());
 
-test("a photo lies in its session folder with its metadata inside", async () => {
+test("a photo is saved in its session folder with embedded metadata", async () => {
   const { service, settings } = fixture;
   await fixture.openCamera();
   const capture = await service.capture.photos.capturePhoto(request);
@@ -69,7 +69,7 @@ test("a camera that sends JPEG is saved as it sent it, unless the picture is mir
   }
 });
 
-test("a take plays, carries its context, and is finished before its camera goes", async () => {
+test("a recording is playable, holds its metadata, and is finalized before the camera closes", async () => {
   const { service } = fixture;
   const { video, photos, sessions } = service.capture;
   await fixture.openCamera();

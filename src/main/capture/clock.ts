@@ -3,7 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 export interface Clock {
   /** Wall-clock milliseconds, for times that people read. */
   now(): number;
-  /** Milliseconds that no change of the wall clock moves, for intervals. */
+  /** Monotonic milliseconds, for intervals. */
   monotonic(): number;
   wait(ms: number): Promise<void>;
 }

@@ -97,7 +97,7 @@ test.each<[Partial<CaptureMetadata>, string | undefined]>([
   expect(lines.filter((text) => !always.test(text))).toEqual(line ? [`${line};`] : []);
 });
 
-test("a photo gives back what was written into it, and its picture stays as it was", () => {
+test("metadata survives a round trip, and the image data is unchanged", () => {
   const photo = injectExifIntoJpeg(JPEG, { ...FULL, calibrationFromFocusCache: true }, "4.2.0");
   const { cameraControls, ...readable } = FULL;
   expect(readExifCaptureMetadata(photo)).toEqual({
@@ -124,7 +124,7 @@ test("a device that puts line breaks into its id forges no lines", () => {
   });
 });
 
-test("measurements saved on a reopened photo leave alone what its record does not hold", () => {
+test("saving measurements on a reopened photo keeps the fields that its record lacks", () => {
   const photo = photoWithComment(buildUserComment(FULL).replace(/Timezone: .*;/, "Timezone: Asia/Tokyo;"));
   const reopened = { ...SPARSE, ...readExifCaptureMetadata(photo) };
   const lines = (jpeg: Uint8Array) => readCaptureExif(jpeg)!.userComment!.split("\n");

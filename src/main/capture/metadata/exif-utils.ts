@@ -15,7 +15,7 @@ import { normalizedTriggerQualityAssessment } from "./trigger-quality.ts";
 
 export { jpegContainsCaptureUuid } from "@quillon/framekit/exif";
 
-/** What a photo's file says about it; a member that it does not say is missing. */
+/** The metadata stored in a photo; a field that the file lacks is omitted. */
 export type ExifCaptureMetadata = Partial<CaptureMetadata>;
 
 /** The image controls by their property number. */
@@ -127,7 +127,7 @@ export function readExifCaptureMetadata(jpeg: Uint8Array): ExifCaptureMetadata {
     perceptualHash: hash && PERCEPTUAL_HASH.test(hash) ? hash.toLowerCase() : undefined,
     triggerQualityAssessment: parseTriggerQuality(text("TriggerQuality")),
   };
-  // A caller lays this over what it knows already, and nothing found must not hide that.
+  // Callers merge this over their defaults, which undefined values must not overwrite.
   return Object.fromEntries(Object.entries(found).filter(([, value]) => value !== undefined));
 }
 
@@ -239,7 +239,7 @@ function parseTriggerQuality(value: string | undefined): TriggerQualityAssessmen
   return normalizedTriggerQualityAssessment(stored, stored.timestampMs) ?? undefined;
 }
 
-/** A record or list; `T` is only what the program itself writes there. */
+/** Parses an object or array. The result is not validated against `T`. */
 function parseBoundedJson<T extends object>(value: string | undefined): T | undefined {
   if (!value || value.length > MAX_JSON_LENGTH) return undefined;
   const parsed = parseJson(value);

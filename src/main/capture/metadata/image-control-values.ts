@@ -21,7 +21,7 @@ export interface ImageControlValue {
   flags: number;
 }
 
-/** The picture settings inside the open camera as they are now; one that cannot be read is left out. */
+/** Reads the open camera's image controls; unreadable controls are omitted. */
 export function readImageControls(
   camera: Pick<CaptureCamera, "native" | "selectedCamera" | "hasVideoProcAmp" | "videoProcAmpGet">,
   wanted: (property: number) => boolean = () => true,

@@ -24,7 +24,7 @@ export function normalizedTriggerQualityAssessment(
   if (typeof value !== "object" || value === null) return null;
   const input = value as Record<string, unknown>;
   const timestampMs = Number(input.timestampMs);
-  // Written so that a time that is no number fails too.
+  // Negated so that NaN is rejected too.
   if (!(Math.abs(now - timestampMs) <= MAX_DISTANCE_MS)) return null;
   const qualityLevel = QUALITY_LEVELS.find((level) => level === input.qualityLevel);
   if (!qualityLevel) return null;

@@ -31,10 +31,10 @@ export interface EncodedCaptureFrame {
   timestampMs?: number;
 }
 
-/** One moment of a photo's burst. */
+/** One frame of a photo's burst. */
 export interface CaptureCandidate {
   frame: RawCaptureFrame | EncodedCaptureFrame;
-  /** The same moment in the same size, read only to judge it. */
+  /** The same frame as raw pixels, used only for scoring. */
   scoringFrame: RawCaptureFrame;
   offsetMs: number;
 }

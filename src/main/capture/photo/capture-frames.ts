@@ -40,7 +40,7 @@ export class CaptureFrames {
     if (!selectedCamera || !camera.hasNativePreviewProducer()) return null;
     // A photo never pins one of the slots that the producer has been lent.
     if (camera.previewDirectViews.length > 0) return null;
-    // These reach the preview as YUV, which the grab hands over too: do not copy them here in vain.
+    // The preview holds these formats as YUV, which is rejected below: skip the copy.
     if (
       camera.supportsNativeCameraOutput() &&
       YUV_TYPES.includes(normalizedFormatType(camera.selectedFormat))
@@ -56,7 +56,7 @@ export class CaptureFrames {
     const { selectedCamera, native, wifiSource } = this.#camera;
     if (selectedCamera?.source === "wifi") return wifiSource?.captureFrame() ?? null;
     if (!selectedCamera) return null;
-    // Taken as it came, a frame costs the main loop a copy; the capture thread converts the one that is kept.
+    // An unconverted frame costs the main thread only a copy; the worker converts the selected frame.
     return rawFrame(
       native.cameraGrabRawFrame?.(selectedCamera.index) ?? native.cameraGrabFrame(selectedCamera.index),
     );

@@ -121,7 +121,7 @@ test.each(changes)("a camera that is %s during the burst gives no photo", async 
   expect(sessions.sessionInfo().sessionPath).toBe("");
 });
 
-test("without a frame, the user reads whether waiting helps", async () => {
+test("without a frame, the error says whether the camera is still connecting", async () => {
   camera.native.cameraGrabFrame = () => ({ result: -256 });
   await expect(photos.capturePhoto(request)).rejects.toThrow(
     "Could not read the latest camera frame. Please retry.",
@@ -136,7 +136,7 @@ test("without a frame, the user reads whether waiting helps", async () => {
   expect(readdirSync(join(camera.root, "documents"))).toEqual([]);
 });
 
-test("a photo that cannot be saved is said in a box and to the page, in the same words", async () => {
+test("a photo that cannot be saved is reported in a dialog and to the page, with the same message", async () => {
   const cause = Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
   save = () => Promise.reject(cause);
   const message =

@@ -20,7 +20,7 @@ import { createTemporaryCaptureFolder } from "./temporary-capture-folder.ts";
 
 const GSCOPE_SCALE_ATTEMPTS = 6;
 const GSCOPE_SCALE_INTERVAL_MS = 100;
-const FINISH_PATIENCE_MS = 5000;
+const FINISH_TIMEOUT_MS = 5000;
 
 const log = createLogger("camera-service");
 
@@ -48,9 +48,9 @@ export class PhotoCapture {
     return photo.finally(() => this.#running.delete(photo));
   }
 
-  /** To be awaited before the program lets go of the camera: photos on their way still reach the disk. */
+  /** Waits for photos in progress to be saved. Call before closing the camera. */
   async finishPhotos(): Promise<void> {
-    await Promise.race([Promise.allSettled(this.#running), this.#parts.clock.wait(FINISH_PATIENCE_MS)]);
+    await Promise.race([Promise.allSettled(this.#running), this.#parts.clock.wait(FINISH_TIMEOUT_MS)]);
   }
 
   async #capture(request: CaptureRequest): Promise<CaptureRecord> {
@@ -68,7 +68,7 @@ export class PhotoCapture {
     const imageMirroring = { horizontal: horizontal === true, vertical: vertical === true };
     const bestMomentEnabled = settings?.bestMomentCaptureEnabled !== false;
 
-    // The first frame is read before anything else; the device's state is taken down while the burst runs.
+    // The first frame is read before anything else; the device's state is read while the burst runs.
     const [[candidates, candidateCollectionMs], [metadata, metadataSnapshotMs]] = await Promise.all([
       this.#timed(() =>
         burst.collectCaptureCandidates({

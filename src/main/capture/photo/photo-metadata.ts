@@ -23,7 +23,7 @@ export interface PhotoContext {
   gscopeSample: GScopeControlState | null;
 }
 
-/** The state of device and scale that a photo keeps; read while the burst runs. */
+/** The device state and scale stored with a photo; read while the burst runs. */
 export function photoMetadata(
   camera: CaptureCamera,
   { request, device, imageMirroring, savedControls, gscopeSample: sample }: PhotoContext,

@@ -23,7 +23,7 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - startedAt;
 }
 
-/** What no photo can do without: one encoding and one flushed file. */
+/** The baseline: one encoding and one flushed file. */
 async function bareEncodeAndWrite(folder: string, width: number, height: number): Promise<number> {
   const pixels = new Uint8Array(width * height * 4).map(() => 100 + Math.random() * 16);
   const times = [];

@@ -14,7 +14,7 @@ test.each<[string, unknown, string]>([
   ["a code in the message", new Error("writeFile failed with EACCES"), "permission-denied"],
   ["two codes in the message", new Error("ENOENT after EACCES"), "permission-denied"],
   [
-    "a code before a word in the chain",
+    "an error code takes precedence over a code in a message",
     new Error("EACCES", { cause: coded("ETIMEDOUT") }),
     "network-unavailable",
   ],
@@ -26,6 +26,6 @@ test.each<[string, unknown, string]>([
   expect(classifyCaptureSaveError(failure)).toBe(kind);
 });
 
-test("a kind names its message", () => {
+test("each kind of error has a message key", () => {
   expect(captureSaveErrorMessageKey("disk-full")).toBe("captureSaveDiskFullMessage");
 });

@@ -47,7 +47,7 @@ const MESSAGE_KEYS = {
 
 const MAX_CHAIN = 4;
 
-/** Codes along the chain of causes decide; only without one do the messages' own words. */
+/** Classifies by the error codes in the cause chain, or else by a code named in a message. */
 export function classifyCaptureSaveError(failure: unknown): CaptureSaveErrorKind {
   const chain = chainOfCauses(failure);
   for (const link of chain) {

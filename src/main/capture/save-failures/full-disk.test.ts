@@ -21,7 +21,7 @@ beforeEach(() => {
 });
 afterEach(() => fixture.close());
 
-test("a full disk costs no photo that is already there, and no stray file stays", async ({ skip }) => {
+test("a full disk damages no existing photo and leaves no partial file", async ({ skip }) => {
   // Only the superuser of a Linux system may do this, and not in every container.
   skip(spawnSync("mount", ["-t", "tmpfs", "-o", "size=1m", "tmpfs", disk]).status !== 0);
   try {

@@ -6,7 +6,7 @@ import { captureSaveErrorMessageKey, classifyCaptureSaveError } from "./capture-
 
 const log = createLogger("camera-service");
 
-/** Tells the user, in a box that waits to be read, that something was not saved. */
+/** Reports a failed save in a modal dialog. */
 export class SaveFailureNotices {
   readonly #camera: Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore">;
 
@@ -14,7 +14,7 @@ export class SaveFailureNotices {
     this.#camera = camera;
   }
 
-  /** Returns the box's message once the user has closed it. */
+  /** Resolves with the dialog's message once the user has closed the dialog. */
   async notifyCaptureSaveFailure(error: unknown, outputDirectory: string): Promise<string> {
     const kind = classifyCaptureSaveError(error);
     log.error("Photo could not be saved", { kind, folder: outputDirectory, error: describeError(error) });
@@ -52,10 +52,10 @@ export class SaveFailureNotices {
     return (key) => mainText(language, key);
   }
 
-  async #show(subject: string, box: { title: string; message: string; detail: string; ok: string }) {
+  async #show(subject: string, dialog: { title: string; message: string; detail: string; ok: string }) {
     const { app, mainWindow } = this.#camera;
     if (!mainWindow || mainWindow.closed) return;
-    const { ok, ...texts } = box;
+    const { ok, ...texts } = dialog;
     try {
       await app.dialogs.message({
         ...texts,

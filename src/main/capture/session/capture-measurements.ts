@@ -10,7 +10,7 @@ import type { CaptureSessions } from "./capture-sessions.ts";
 
 const log = createLogger("camera-service");
 
-/** Keeps the lines drawn on a capture: in its record, and for a JPEG photo inside the file. */
+/** Saves the lines drawn on a capture: in its record, and for a JPEG photo inside the file. */
 export class CaptureMeasurements {
   readonly #camera: Pick<CaptureCamera, "appVersion">;
   readonly #sessions: Pick<CaptureSessions, "change">;
@@ -34,7 +34,7 @@ export class CaptureMeasurements {
       try {
         if (/\.jpe?g$/i.test(capture.fileName)) await this.#writeIntoPhoto(measured());
       } catch (error) {
-        // Told outside, so that the box does not hold up the session's other changes.
+        // Reported after the change, so that the dialog does not block the session's other changes.
         return { error, path: capture.path };
       }
       // Read again: an upload may have given the record its UUID meanwhile.

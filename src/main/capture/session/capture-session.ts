@@ -7,12 +7,12 @@ export class CaptureSession {
   captures: CaptureRecord[] = [];
 
   add(capture: CaptureRecord): void {
-    // The folder may have been read again since the file was written, and have given the record already.
+    // A reload of the folder may have listed the new file already.
     this.replace(capture);
     this.captures.push(capture);
   }
 
-  /** Exchanges a record for another, or for none. Does nothing when it has left the list meanwhile. */
+  /** Replaces or removes a record. Does nothing if the record is no longer listed. */
   replace(capture: CaptureRecord, ...replacement: CaptureRecord[]): void {
     const index = this.captures.findIndex(({ path }) => path === capture.path);
     if (index >= 0) this.captures.splice(index, 1, ...replacement);

@@ -51,7 +51,7 @@ const listed = () =>
       [fileName, finger, fingerSector, dimension?.width].join(" "),
     );
 
-test("a folder gives back what it holds, in the order in which people count", async () => {
+test("a folder's captures are loaded in natural sort order", async () => {
   put("L2_A_10.jpeg");
   put("l2_a_9.JPG");
   put("L2_A_11.jpeg", { finger: "L2", fingerSector: "B", wholeWidthMillimeters: 4.25 });
@@ -118,7 +118,7 @@ test("a folder without captures, or none at all, leaves the session as it was", 
   expect(camera.settings.lastSessionFolderPath).toBe(before.sessionPath);
 });
 
-test("a running take is neither listed nor removed", async () => {
+test("a running recording is neither listed nor removed", async () => {
   put("L2_A_1.jpeg");
   const take = put("Orbelle_Video.recording.mp4");
   await sessions.openExistingSessionFolder();
@@ -187,7 +187,7 @@ test("removing deletes the file that was meant, once", async () => {
   await expect(sessions.removeCapture({ id: " " })).rejects.toThrow("Capture id or path is required");
 });
 
-test("a file that cannot be deleted stays in the list; a temporary one takes its folder along", async () => {
+test("a file that cannot be deleted stays in the list; a temporary file's folder is removed too", async () => {
   const path = join(camera.root, "temporary", "Capture_1", "L2.jpeg");
   fs.mkdirSync(path, { recursive: true });
   const capture = { id: "1", path, fileName: "L2.jpeg", storageMode: "temporary" } as CaptureRecord;
@@ -202,7 +202,7 @@ test("a file that cannot be deleted stays in the list; a temporary one takes its
 
 const line = { x1: 1, y1: 2, x2: 3, y2: 4, type: "width" };
 
-test("measurements travel with the photo and come back with its folder", async () => {
+test("measurements are stored in the photo and loaded with its folder", async () => {
   put("L2_A_1.jpeg", { finger: "L2", captureUuid: "12345678-1234-1234-1234-123456789abc" });
   await sessions.openExistingSessionFolder();
   const { id } = sessions.sessionInfo().captures[0]!;
@@ -221,7 +221,7 @@ test("measurements travel with the photo and come back with its folder", async (
   );
 });
 
-test("the end waits until the last measurements are in the photo", async () => {
+test("shutdown waits for measurements that are being saved", async () => {
   const path = put("L2_A_1.jpeg", { finger: "L2" });
   const captures = new CameraCaptures(camera);
   await captures.sessions.openExistingSessionFolder();

@@ -27,7 +27,7 @@ interface SessionRecording {
   end(): void;
 }
 
-/** The session that the user works on, and the way from one to the next. */
+/** Holds the current session, and starts, opens and changes sessions. */
 export class CaptureSessions {
   current = new CaptureSession();
   #lastChange: Promise<unknown> = Promise.resolve();
@@ -45,8 +45,8 @@ export class CaptureSessions {
   }
 
   /**
-   * Lists what was captured for a session. When the user has moved on meanwhile nobody sees that list any more, and
-   * the file lies in the folder that it was meant for; that folder may have been opened again.
+   * Adds a capture to the list if its session is still current, or its folder has been reopened. Otherwise the
+   * file just stays in its own session's folder.
    */
   add(session: CaptureSession, capture: CaptureRecord): void {
     const isOpen = session === this.current || (session.path !== "" && session.path === this.current.path);
@@ -70,7 +70,7 @@ export class CaptureSessions {
     return change;
   }
 
-  /** Resolves when every change that was asked for so far has been made. */
+  /** Resolves when all queued changes have finished. */
   async changesMade(): Promise<void> {
     await this.#lastChange;
   }
@@ -87,7 +87,7 @@ export class CaptureSessions {
     this.current = new CaptureSession();
   }
 
-  /** The folder of a session, made when its first capture needs it. */
+  /** Returns the session's folder, and creates the folder for the first capture. */
   ensureFolder(session: CaptureSession, madeMessage: string): string {
     if (session.path) {
       makeFolderSync(session.path);
@@ -103,7 +103,7 @@ export class CaptureSessions {
   rememberSessionFolder(sessionPath: string): void {
     const { settingsStore } = this.#camera;
     const lastSessionFolderPath = sessionPath.trim();
-    // Every photo comes by here, and a write of the settings waits for the disk.
+    // Called for every photo, so avoid a needless synchronous write of the settings.
     if (lastSessionFolderPath && settingsStore?.get().lastSessionFolderPath !== lastSessionFolderPath)
       settingsStore?.update({ lastSessionFolderPath });
   }
@@ -211,6 +211,6 @@ async function deleteFile({ path, storageMode }: CaptureRecord): Promise<void> {
     log.error("Remove capture failed while deleting file", { filePath: path, error: describeError(error) });
     throw error;
   }
-  // Its own folder goes with a temporary capture, unless it holds anything else.
+  // A temporary capture has its own folder; rmdir fails if anything else is in there.
   if (storageMode === "temporary") await rmdir(dirname(path)).catch(() => {});
 }

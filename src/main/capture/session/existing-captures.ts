@@ -21,7 +21,7 @@ export const isSessionImage = (path: string) => SESSION_IMAGE_EXTENSIONS.include
 export const isSessionVideo = (path: string) => SESSION_VIDEO_EXTENSIONS.includes(extensionOf(path));
 const extensionOf = (path: string) => extname(path).toLowerCase();
 
-/** The record of a photo that lies in a folder, or null for a picture that is no capture. */
+/** Builds the record of an existing photo; null if the image is not a capture. */
 export async function captureRecordFromExistingImage(
   filePath: string,
   sessionPath: string,
@@ -69,7 +69,7 @@ export async function captureRecordFromExistingImage(
   return { ...fileRecord(path, modifiedMs, sessionPath), metadata };
 }
 
-/** Every video in the folder is taken, with or without its scientific metadata. */
+/** Every video is accepted, with or without its scientific metadata. */
 export async function captureRecordFromExistingVideo(
   filePath: string,
   sessionPath: string,

@@ -19,7 +19,7 @@ export interface LoadedFolder {
   candidateMediaCount: number;
 }
 
-/** Recognises the photos and videos of a folder and tells of every file that it has handled. */
+/** Loads the photos and videos of a folder, and reports progress after each file. */
 export async function loadSessionFolder(
   sessionPath: string,
   skip: (path: string) => boolean,

@@ -69,7 +69,7 @@ test.each([
   expect(fs.readFileSync(video)).toEqual(before);
 });
 
-test("a video that cannot be restored is told apart", () => {
+test("a video that cannot be restored throws a distinct error", () => {
   fs.writeFileSync(video, box("free", ""));
   vi.spyOn(fs, "fsyncSync").mockImplementation(() => {
     throw new Error("I/O error");

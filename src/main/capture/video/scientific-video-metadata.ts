@@ -1,4 +1,4 @@
-// The scientific context of a take travels inside its own file: a last box of the MP4 that players skip.
+// A recording's scientific metadata is stored in a trailing `uuid` box of the MP4 file, which players skip.
 import fs from "node:fs";
 import { isRecord } from "../../foundation/utils.ts";
 
@@ -10,7 +10,7 @@ const LONG_HEADER = 16;
 const MAX_BOX_BYTES = 0xffff_ffff;
 const MAX_METADATA_BYTES = 16 * 1024 * 1024;
 
-/** The file may end in part of a box; everywhere else a failed write leaves it as it was. */
+/** A failed write could not be undone, so the file may end in a partial box. */
 export class ScientificVideoMetadataRollbackError extends Error {
   override readonly name = "ScientificVideoMetadataRollbackError";
 
@@ -91,7 +91,7 @@ function* topLevelBoxes(file: number): Generator<{ type: string; start: number; 
       const longSize = readExactly(file, offset + SHORT_HEADER, LONG_HEADER - SHORT_HEADER);
       if (!longSize) return;
       headerSize = LONG_HEADER;
-      // Sizes beyond the exact range of a number lie beyond any file too.
+      // A size that loses precision here exceeds the file size anyway.
       size = Number(longSize.readBigUInt64BE());
     }
     const end = offset + size;

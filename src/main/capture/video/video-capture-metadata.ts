@@ -2,7 +2,7 @@ import type { CaptureMetadata } from "../../../shared/contract/index.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";
 
-/** What a video's record tells of its scientific metadata; whatever the document lacks is left empty. */
+/** Builds a capture record's metadata from a video's document; missing fields stay empty. */
 export function videoCaptureMetadata(document: Record<string, unknown>, modifiedMs: number): CaptureMetadata {
   const anatomy = Object(document.anatomy);
   const device = Object(document.device);

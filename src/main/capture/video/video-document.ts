@@ -16,7 +16,7 @@ import { SCIENTIFIC_VIDEO_METADATA_UUID_TEXT } from "./scientific-video-metadata
 import { encoderOf } from "./video-recorder.ts";
 import type { VideoSettings } from "./video-settings.ts";
 
-export interface TakeContext {
+export interface RecordingContext {
   options: VideoRecordingStartOptions;
   sessionPath: string;
   video: VideoSettings;
@@ -24,8 +24,8 @@ export interface TakeContext {
 
 export type ScientificVideoMetadata = ReturnType<typeof startedVideoDocument> & Record<string, unknown>;
 
-/** The context of a take, read when it starts; it ends up inside the video's own file. */
-export function startedVideoDocument(camera: CaptureCamera, take: TakeContext, clock: Clock) {
+/** Collects the metadata at the start of a recording; it is later embedded in the video file. */
+export function startedVideoDocument(camera: CaptureCamera, recording: RecordingContext, clock: Clock) {
   const startedAtUtc = isoNow(clock);
   const device = camera.selectedCamera!;
   const isWifi = device.source === "wifi";
@@ -33,7 +33,7 @@ export function startedVideoDocument(camera: CaptureCamera, take: TakeContext, c
   const mirroring = settings?.cameraMirroring[normalizeDeviceId(device.deviceId.trim())];
   const controls = readImageControls(camera);
   const calibration = calibrationOf(camera);
-  const { width, height, frameRate, bitrate, qualityPreset, durationLimitMs } = take.video;
+  const { width, height, frameRate, bitrate, qualityPreset, durationLimitMs } = recording.video;
   const preset = PRESETS.find(({ id }) => id === qualityPreset);
   return {
     schema: "io.orbelle.scientific-video-metadata",
@@ -48,10 +48,10 @@ export function startedVideoDocument(camera: CaptureCamera, take: TakeContext, c
       platform: process.platform,
       architecture: process.arch,
     },
-    session: { folderName: basename(take.sessionPath) },
+    session: { folderName: basename(recording.sessionPath) },
     anatomy: {
-      finger: normalizeFinger(take.options.finger),
-      sector: normalizeSector(take.options.fingerSector),
+      finger: normalizeFinger(recording.options.finger),
+      sector: normalizeSector(recording.options.fingerSector),
     },
     device: {
       source: device.source,
@@ -97,11 +97,11 @@ export function startedVideoDocument(camera: CaptureCamera, take: TakeContext, c
   };
 }
 
-/** The finished take's document: everything of the start, and how it went. */
+/** Adds the results of the finished recording to the metadata from its start. */
 export function completedVideoDocument(
   started: ScientificVideoMetadata,
   status: VideoRecordingStatus,
-  /** The Wi-Fi link during the take; only for a Wi-Fi camera. */
+  /** Link diagnostics for the recording; only for a Wi-Fi camera. */
   wifiCapture: Record<string, unknown> | undefined,
   clock: Clock,
 ) {

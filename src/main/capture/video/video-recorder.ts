@@ -9,11 +9,11 @@ export type VideoRecorder = Pick<
   "cameraRecordingAvailable" | "cameraRecordingStart" | "cameraRecordingStop" | "cameraRecordingStatus"
 >;
 
-/** The recorder of the open camera, or the one that a Wi-Fi camera's frames are handed to: the same four calls. */
+/** Gives the native recorder and the external (Wi-Fi) recorder the same interface. */
 export function videoRecorder(native: CaptureLayer, source: VideoSource): VideoRecorder {
   if (source === "native") return native;
   return {
-    // Without a way to hand frames over, recording is as good as missing.
+    // The external recorder is useless without its enqueue function.
     cameraRecordingAvailable: () =>
       native.externalRecordingEnqueue !== undefined && native.externalRecordingAvailable?.() === true,
     cameraRecordingStart: native.externalRecordingStart?.bind(native),
@@ -27,7 +27,7 @@ type RecorderMembers = Omit<
   "available" | "outputPath" | "durationLimitMs" | "stoppedAutomatically" | "metadataSaved"
 >;
 
-/** What a recorder tells of itself, with a plain value for whatever it leaves out. */
+/** Normalizes a recorder's status, with defaults for missing fields. */
 export function recorderMembers(status: Partial<RecordingStatus> = {}): RecorderMembers {
   return {
     recording: Boolean(status.recording),
@@ -46,7 +46,7 @@ export function recorderMembers(status: Partial<RecordingStatus> = {}): Recorder
   };
 }
 
-/** How the frames were compressed, for the log and for the take's own document. */
+/** The encoder details, for the log and the video's metadata. */
 export function encoderOf(status: VideoRecordingStatus) {
   const { encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason } = status;
   return { encoderName, encoderAcceleration, conversionBackend, accelerationFallbackReason };

@@ -25,7 +25,7 @@ const IDLE: RecordingStatus = {
 };
 const EMPTY_VIDEO = Buffer.from("\0\0\0\x08free", "latin1");
 
-/** A recorder that writes one small file and ends a take when it is told to. */
+/** A fake recorder that writes one small file. */
 class Recorder {
   status = { ...IDLE };
   starts: unknown[][] = [];
@@ -82,7 +82,7 @@ afterEach(() => {
 const files = () => fs.readdirSync(sessions.current.path);
 const captures = () => sessions.sessionInfo().captures;
 
-test("a take becomes a video of the session, with its context in its last box", () => {
+test("a recording is added to the session, with its metadata in the last MP4 box", () => {
   camera.settings.cameraMirroring = { "vid_a168&pid_0990": { horizontal: true, vertical: false } };
   camera.lastMagnificationPayload = JSON.stringify({
     magnification: 200,
@@ -187,14 +187,14 @@ test.each<[string, () => void, string]>([
     "Select a camera and wait for the live preview before recording",
   ],
   ["when the recorder refuses", () => (recorder.startResult = -3), "device lost"],
-])("no take starts %s, and no file is left", (_, prepare, message) => {
+])("no recording starts %s, and no file is left", (_, prepare, message) => {
   prepare();
   expect(() => video.startVideoRecording()).toThrow(message);
   expect(sessions.current.path ? files() : []).toEqual([]);
   expect(video.videoRecordingStatus()).toMatchObject({ recording: false, outputPath: null });
 });
 
-test("a take that the encoder ended is published by whoever comes first", () => {
+test("a recording that the encoder ended is published by the next call", () => {
   const { outputPath } = video.startVideoRecording();
   recorder.fail("encoder rejected a frame");
   const polled = video.videoRecordingStatus();
@@ -212,7 +212,7 @@ test("a take that the encoder ended is published by whoever comes first", () => 
   expect(files().filter((name) => name.endsWith("_3.NONE_NONE.recording.mp4"))).toHaveLength(1);
 });
 
-test("a file that the recorder could not finish is kept, and nobody is told that it was saved", () => {
+test("a file that the recorder could not finish is kept, and not reported as saved", () => {
   video.startVideoRecording();
   recorder.stopResult = -3;
   recorder.fail("disk full");
@@ -223,7 +223,7 @@ test("a file that the recorder could not finish is kept, and nobody is told that
   expect(captures()).toEqual([]);
 });
 
-test("a take without a frame is deleted, a vanished one is missing", () => {
+test("an empty recording is deleted, and a missing file is reported", () => {
   video.startVideoRecording();
   recorder.status.framesWritten = 0;
   expect(() => video.stopVideoRecording()).toThrow("The recording contained no video frames");
@@ -239,7 +239,7 @@ test("a take without a frame is deleted, a vanished one is missing", () => {
   expect(captures()).toEqual([]);
 });
 
-test("losing the metadata or the final name does not cost the recording, nor the file that has the name", () => {
+test("a failed metadata write or rename keeps the recording and overwrites no file", () => {
   const { outputPath } = video.startVideoRecording();
   fs.writeFileSync(outputPath!, "another video");
   vi.spyOn(fs, "openSync").mockImplementationOnce(() => {
@@ -253,7 +253,7 @@ test("losing the metadata or the final name does not cost the recording, nor the
   expect(fs.readFileSync(outputPath!, "utf8")).toBe("another video");
 });
 
-test("the duration limit ends a take", () => {
+test("the duration limit stops a recording", () => {
   vi.useFakeTimers();
   const { outputPath } = video.startVideoRecording({ maxDurationSeconds: 5 });
   vi.advanceTimersByTime(4999);
@@ -290,7 +290,7 @@ test("a recording ends with its session, but not when the same folder is opened 
   expect(recorder.status.recording).toBe(true);
 });
 
-test("a camera closes even when its take cannot be saved", () => {
+test("a camera closes even when its recording cannot be saved", () => {
   video.startVideoRecording();
   recorder.stopResult = -13;
   video.stopVideoRecordingForCameraShutdown();
@@ -299,7 +299,7 @@ test("a camera closes even when its take cannot be saved", () => {
   expect(recorder.stops).toBe(1);
 });
 
-test("a Wi-Fi take runs on the recorder for handed-over frames, also after the camera has gone", () => {
+test("a Wi-Fi recording uses the external recorder, even after the camera has closed", () => {
   const external = new Recorder();
   Object.assign(camera.native, {
     externalRecordingAvailable: external.available,

@@ -7,7 +7,7 @@ import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
 import type { Clock } from "../clock.ts";
 import type { CaptureSessions } from "../session/capture-sessions.ts";
-import { publishTake, type Take } from "./take.ts";
+import { type ActiveRecording, publishRecording } from "./active-recording.ts";
 import { completedVideoDocument, startedVideoDocument } from "./video-document.ts";
 import { createVideoRecordingPaths } from "./video-file-names.ts";
 import { encoderOf, recorderMembers, type VideoRecorder, videoRecorder } from "./video-recorder.ts";
@@ -18,18 +18,18 @@ const RECORDER_WITHOUT_STOP = -13;
 const log = createLogger("camera-service");
 
 /**
- * Records the live picture. Start and stop run from end to end without a wait, so that no poll, frame or timer
- * ever meets a half-started or half-finished take.
+ * Records the live picture. Start and stop are synchronous, so no poll, frame or timer ever sees a
+ * half-started or half-finished recording.
  */
 export class VideoRecording {
-  /** The one frame size that a running Wi-Fi take accepts; null when no frames are wanted. */
+  /** The one frame size that a running Wi-Fi recording accepts; null when no frames are wanted. */
   wifiRecordingSize: { width: number; height: number } | null = null;
-  /** From the start until the file is published or given up, also when the encoder ended the take by itself. */
-  #take: Take | null = null;
+  /** Set until the file is published or abandoned, even if the encoder has stopped by itself. */
+  #active: ActiveRecording | null = null;
   #recordingAutoStopTimer: NodeJS.Timeout | undefined;
   #recordingDurationLimitMs: number | null = null;
   #recordingStoppedAutomatically = false;
-  /** The result of the last take, which polls answer until the next one starts. */
+  /** The result of the last recording, returned to polls until the next recording starts. */
   #completedVideoRecordingStatus: VideoRecordingStatus | null = null;
   readonly #camera: CaptureCamera;
   readonly #sessions: Pick<CaptureSessions, "current" | "ensureFolder" | "add">;
@@ -45,9 +45,9 @@ export class VideoRecording {
     this.#clock = clock;
   }
 
-  /** Whether this file is the unfinished take, also when it is reached over another way to its folder. */
+  /** Whether this file is being recorded, also when the path goes through a symbolic link. */
   isRecordingInto(path: string): boolean {
-    const temporaryPath = this.#take?.temporaryPath;
+    const temporaryPath = this.#active?.temporaryPath;
     if (!temporaryPath || basename(path) !== basename(temporaryPath)) return false;
     return path === temporaryPath || (existsSync(path) && realpathSync(path) === realpathSync(temporaryPath));
   }
@@ -58,7 +58,7 @@ export class VideoRecording {
     if (camera.localMode) throw new Error("Video recording is not available in local mode");
     const running = this.#nativeVideoRecordingStatus();
     if (running.recording) return running;
-    this.#publishLeftTake();
+    this.#publishEndedRecording();
 
     const recorder = this.#videoRecordingBackend();
     if (!this.#nativeVideoRecordingStatus().available || !recorder.cameraRecordingStart)
@@ -81,7 +81,7 @@ export class VideoRecording {
     const { source } = selectedCamera;
     const isWifi = source === "wifi";
     const wifiBaseline = isWifi && wifiSource ? { ...wifiSource.health.counters } : null;
-    this.#take = { ...paths, source, session, document, wifiBaseline };
+    this.#active = { ...paths, source, session, document, wifiBaseline };
     this.wifiRecordingSize = isWifi ? { width: video.width, height: video.height } : null;
     wifiSource?.setRecording(isWifi);
     this.#completedVideoRecordingStatus = null;
@@ -93,12 +93,12 @@ export class VideoRecording {
     return status;
   }
 
-  /** Ends the take and publishes its video. With nothing to end, answers the last result again. */
+  /** Stops the recording and publishes the video. If none is running, returns the last result. */
   stopVideoRecording(automatically = false, reason?: string): VideoRecordingStatus {
     this.wifiRecordingSize = null;
     this.#camera.wifiSource?.setRecording(false);
     this.clearVideoRecordingAutoStopTimer();
-    if (!this.#take && !this.#nativeVideoRecordingStatus().recording) return this.videoRecordingStatus();
+    if (!this.#active && !this.#nativeVideoRecordingStatus().recording) return this.videoRecordingStatus();
 
     this.#recordingStoppedAutomatically = automatically;
     try {
@@ -114,21 +114,21 @@ export class VideoRecording {
       };
       throw error;
     } finally {
-      this.#take = null;
+      this.#active = null;
     }
   }
 
-  /** What the page polls. A take that the encoder ended by itself is published first, so a path that is told exists. */
+  /** Polled by the page. A recording that the encoder ended is published first, so the reported path exists. */
   videoRecordingStatus(): VideoRecordingStatus {
     const status = this.#nativeVideoRecordingStatus();
-    if (this.#take && !status.recording) {
+    if (this.#active && !status.recording) {
       try {
         return this.stopVideoRecording();
       } catch {
         // The failure is the completed status now.
       }
     }
-    if (!this.#take && this.#completedVideoRecordingStatus)
+    if (!this.#active && this.#completedVideoRecordingStatus)
       return {
         ...this.#completedVideoRecordingStatus,
         available: this.#nativeVideoRecordingStatus().available,
@@ -136,7 +136,7 @@ export class VideoRecording {
     return status;
   }
 
-  /** Before the camera goes: a take never outlives its camera, and never keeps it from closing. */
+  /** Call before closing the camera. Never throws, so a failed recording cannot keep the camera open. */
   stopVideoRecordingForCameraShutdown(): void {
     this.#stopOrLog("camera shutdown");
   }
@@ -147,7 +147,7 @@ export class VideoRecording {
 
   #stopOrLog(occasion: string): void {
     try {
-      if (this.#take || this.#nativeVideoRecordingStatus().recording) this.stopVideoRecording();
+      if (this.#active || this.#nativeVideoRecordingStatus().recording) this.stopVideoRecording();
     } catch (error) {
       log.error(`Video recording stop failed during ${occasion}`, describeError(error));
     }
@@ -159,11 +159,11 @@ export class VideoRecording {
   }
 
   #finalizeVideoRecording(reason: string | undefined): VideoRecordingStatus {
-    const take = this.#take;
+    const recording = this.#active;
     const recorder = this.#videoRecordingBackend();
     const result = recorder.cameraRecordingStop?.() ?? RECORDER_WITHOUT_STOP;
     const status = this.#nativeVideoRecordingStatus();
-    const path = take?.temporaryPath ?? "";
+    const path = recording?.temporaryPath ?? "";
     if (!(result >= 0)) {
       const error = status.error || this.#failureText(result);
       log.error("Video recording could not be finalized", { path, error });
@@ -171,11 +171,16 @@ export class VideoRecording {
     }
     status.error ??= reason ?? null;
     if (status.error) log.warn("Video recording ended early", { path, error: status.error });
-    if (!take) throw new Error("The finalized video file is missing");
+    if (!recording) throw new Error("The finalized video file is missing");
 
-    const document = completedVideoDocument(take.document, status, this.#wifiCapture(take), this.#clock);
-    const { capture, metadataSaved } = publishTake(take, status, document);
-    this.#sessions.add(take.session, capture);
+    const document = completedVideoDocument(
+      recording.document,
+      status,
+      this.#wifiCapture(recording),
+      this.#clock,
+    );
+    const { capture, metadataSaved } = publishRecording(recording, status, document);
+    this.#sessions.add(recording.session, capture);
     log.info("Video recording saved", {
       path: capture.path,
       durationMs: status.durationMs,
@@ -187,7 +192,7 @@ export class VideoRecording {
     return { ...status, outputPath: capture.path, metadataSaved };
   }
 
-  #wifiCapture({ wifiBaseline }: Take): Record<string, unknown> | undefined {
+  #wifiCapture({ wifiBaseline }: ActiveRecording): Record<string, unknown> | undefined {
     const { wifiSource } = this.#camera;
     if (!wifiBaseline || !wifiSource) return undefined;
     return {
@@ -197,9 +202,9 @@ export class VideoRecording {
     };
   }
 
-  /** A take is asked about, and stopped, on the recorder that started it, whatever camera is open now. */
+  /** A recording stays with the recorder that started it, whichever camera is open now. */
   #videoRecordingBackend(): VideoRecorder {
-    const source = this.#take?.source ?? this.#camera.selectedCamera?.source ?? "native";
+    const source = this.#active?.source ?? this.#camera.selectedCamera?.source ?? "native";
     return videoRecorder(this.#camera.native, source);
   }
 
@@ -209,15 +214,15 @@ export class VideoRecording {
       available:
         VIDEO_RECORDING_ENABLED && !this.#camera.localMode && recorder.cameraRecordingAvailable?.() === true,
       ...recorderMembers(recorder.cameraRecordingStatus?.()),
-      // The recorder goes on naming its temporary file after the end.
-      outputPath: this.#take?.finalPath ?? null,
+      // The recorder's own status names the temporary file, even after the recording has ended.
+      outputPath: this.#active?.finalPath ?? null,
       durationLimitMs: this.#recordingDurationLimitMs,
       stoppedAutomatically: this.#recordingStoppedAutomatically,
     };
   }
 
-  #publishLeftTake(): void {
-    if (!this.#take) return;
+  #publishEndedRecording(): void {
+    if (!this.#active) return;
     try {
       this.stopVideoRecording();
     } catch (error) {

@@ -34,7 +34,7 @@ export function videoSettings(camera: CaptureCamera, options: VideoRecordingStar
   return { width, height, frameRate, bitrate, qualityPreset, durationLimitMs: durationLimit(options) };
 }
 
-/** Asked of the stream itself: a format's advertised size is sometimes wrong, and a Wi-Fi still is larger. */
+/** Read from the stream: a format's advertised size is sometimes wrong, and a Wi-Fi still is larger. */
 function streamSize(camera: CaptureCamera): { width: number; height: number } {
   const { selectedCamera, selectedFormat, native, wifiSource } = camera;
   const size =

@@ -4,7 +4,7 @@ import { figure, title } from "../../../../test/figures.ts";
 
 const SECONDS = 60;
 
-title(`A take of ${SECONDS} seconds, 1920x1080 at 30 frames a second, while the preview runs`);
+title(`A recording of ${SECONDS} seconds, 1920x1080 at 30 frames a second, while the preview runs`);
 const fixture = openCaptureFixture("1920x1080@30 NV12");
 await fixture.openCamera();
 const { video } = fixture.service.capture;
@@ -18,6 +18,6 @@ figure(
   "until the file is complete",
   performance.now() - stoppedAt,
   "ms",
-  "the main loop stands still meanwhile",
+  "the main thread is blocked meanwhile",
 );
 await fixture.close();

@@ -15,7 +15,7 @@ const checks = greyFrame((x, y) => ((Math.floor(x / 3) + Math.floor(y / 3)) % 2 
 const glare = greyFrame((x) => (x < 200 ? 255 : 80));
 const gradient = greyFrame((x) => 250 - Math.floor(x / 2));
 
-test("a uniform frame has only its exposure against it", () => {
+test("a uniform frame scores only its exposure penalty", () => {
   expect(analyzeCaptureFrame(uniform)).toEqual({
     score: -1.92,
     perceptualHash: "ffffffffffffffff",
@@ -66,14 +66,14 @@ test("a frame that is shorter than its size says is refused", () => {
   expect(() => selectBestCaptureFrame([])).toThrow("No capture candidates to select");
 });
 
-test("a malformed hash is as far away as can be", () => {
+test("a malformed hash has the maximum distance", () => {
   expect(perceptualHashDistance("ABCDEF0123456789", "abcdef0123456788")).toBe(1);
   expect(perceptualHashDistance("abcdef012345678", "abcdef012345678")).toBe(64);
   expect(perceptualHashDistance("abcdef012345678g", "abcdef012345678g")).toBe(64);
 });
 
 test.each(["nv12", "i420", "yuy2", "uyvy"] as const)(
-  "a frame in %s is judged as its colours would be",
+  "a frame in %s scores like its RGB equivalent",
   (pixelFormat) => {
     const [width, height] = [320, 240];
     const isPacked = pixelFormat === "yuy2" || pixelFormat === "uyvy";

@@ -25,7 +25,7 @@ export interface CaptureFrameSelection {
   adjustedScores: number[];
 }
 
-/** Judges a frame on a small grid of its pixels, so the work does not grow with the resolution. */
+/** Scores a frame on a small grid of its pixels, so the work does not grow with the resolution. */
 export function analyzeCaptureFrame(frame: RawCaptureFrame): CaptureFrameAnalysis {
   const lumaAt = lumaReader(frame);
   const columns = Math.min(SAMPLE_WIDTH, frame.width);
@@ -78,7 +78,7 @@ export function selectBestCaptureFrame(frames: readonly RawCaptureFrame[]): Capt
   return { selectedIndex, analyses, adjustedScores };
 }
 
-/** Number of differing bits, 0 to 64; a malformed hash is as far away as can be. */
+/** Number of differing bits, 0 to 64; 64 for a malformed hash. */
 export function perceptualHashDistance(first: string, second: string): number {
   if (![first, second].every((hash) => /^[0-9a-f]{16}$/i.test(hash))) return 64;
   let distance = 0;

@@ -1,7 +1,7 @@
 import type { CaptureMetadata, CaptureRecord } from "../../../shared/contract/index.ts";
 import type { CaptureCandidate } from "../photo/capture-frame.ts";
 
-/** One photo on its way from the camera service to the capture thread. */
+/** A request to the capture worker to save one photo. */
 export interface CaptureJob {
   id: number;
   candidates: CaptureCandidate[];
@@ -11,7 +11,7 @@ export interface CaptureJob {
   outputDirectory: string;
   storageMode: CaptureRecord["storageMode"];
   appVersion: string;
-  /** The photo's metadata as the service took it; the thread completes it. */
+  /** The photo's metadata at the time of capture; the worker completes it. */
   payload: CaptureMetadata;
 }
 
@@ -20,5 +20,5 @@ export type CaptureJobResult = { id: number } & (
   | { ok: false; error: string; errorCode: string; errorPath: string; errorSyscall: string }
 );
 
-/** Visibly free of loss, also where a capillary is one pixel wide. */
+/** Visually lossless, even where a capillary is one pixel wide. */
 export const JPEG_QUALITY = 98;

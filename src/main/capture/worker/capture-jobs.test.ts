@@ -72,7 +72,7 @@ test("a second photo of the same second gets a name of its own", async () => {
   expect(second).toBe(first!.replace(".jpeg", "_12345678.jpeg"));
 });
 
-test("a failed write keeps the system's code on its way to the user", async () => {
+test("a failed write keeps its system error code across threads", async () => {
   jobs = new CaptureJobs();
   const outputDirectory = join(folder, "a".repeat(300));
   await expect(jobs.runCaptureJob(job({ outputDirectory }), [])).rejects.toMatchObject({
@@ -82,7 +82,7 @@ test("a failed write keeps the system's code on its way to the user", async () =
   });
 });
 
-/** Threads that do as they are told; the real one takes over afterwards. */
+/** Fake workers controlled by the test; the real worker is used afterwards. */
 function jobsWithThread(script: string): Worker[] {
   const started: Worker[] = [];
   jobs = new CaptureJobs(undefined, () => {
@@ -130,7 +130,7 @@ test("a thread that does not answer is ended with all of its photos", async () =
   await ended;
 });
 
-test("a photo that was saved while the program stood still is no failure, however long that was", async () => {
+test("a photo saved while the main thread was stalled does not time out", async () => {
   const inTimer = promisify(setTimeout);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   jobsWithThread(`${LISTEN} parentPort.on("message", ({ id, payload }) => {
@@ -140,14 +140,14 @@ test("a photo that was saved while the program stood still is no failure, howeve
   })`);
   const answered = new Int32Array(new SharedArrayBuffer(4));
   const photo = jobs.runCaptureJob(job({ payload: { answered } as never }), []);
-  // Where a real time-out runs too: before the loop looks for answers.
+  // Fire the timer in its real phase of the event loop, before messages are handled.
   await inTimer(0);
   Atomics.wait(answered, 0, 0);
   vi.advanceTimersByTime(CAPTURE_JOB_TIMEOUT_MS);
   expect(await photo).toBe("saved");
 });
 
-test("the end of the service fails what is pending", async () => {
+test("dispose rejects pending jobs", async () => {
   jobsWithThread(`${LISTEN} parentPort.on("message", () => {})`);
   const pending = jobs.runCaptureJob(job(), []);
   const disposed = jobs.dispose();

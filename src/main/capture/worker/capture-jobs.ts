@@ -30,7 +30,7 @@ export class CaptureJobs {
   #captureWorker: Worker | null = null;
   #captureJobId = 0;
   readonly #capturePending = new Map<number, PendingJob>();
-  /** Threads that were told to end: their exit is no failure. */
+  /** Workers that were terminated on purpose: their exit is not an error. */
   readonly #expectedCaptureWorkerExits = new WeakSet<Worker>();
   readonly #encode: EncodeJpeg;
   readonly #startWorker: () => Worker;
@@ -49,19 +49,19 @@ export class CaptureJobs {
     const worker = this.#startWorker();
     this.#captureWorker = worker;
     // Each handler knows its own thread, so a late event of an old one cannot touch the jobs of the next.
-    worker.on("message", (message: CaptureJobResult | JpegEncodeRequest) => this.#hear(worker, message));
+    worker.on("message", (message: CaptureJobResult | JpegEncodeRequest) => this.#onMessage(worker, message));
     worker.on("error", (error) => this.#failed(worker, error));
     worker.on("exit", (code) => this.#ended(worker, code));
     return worker;
   }
 
-  /** Resolves with the record of a photo that is safe on the disk. The candidates' pixels are given away. */
+  /** Resolves with the record of a photo that is safe on the disk. The pixel buffers are transferred. */
   runCaptureJob(job: Omit<CaptureJob, "id">, transfer: ArrayBuffer[]): Promise<CaptureRecord> {
     const worker = this.ensureCaptureWorker();
     const id = ++this.#captureJobId;
     return new Promise((resolve, reject) => {
       const timeOut = () => this.#capturePending.has(id) && this.#timedOut(worker);
-      // When the program stood still, or the computer slept, an answer may be waiting: it is heard first.
+      // After a stall or system sleep a result may be queued: handle messages before timing out.
       const timer = setTimeout(() => setImmediate(timeOut), CAPTURE_JOB_TIMEOUT_MS).unref();
       this.#capturePending.set(id, { resolve, reject, worker, timer });
       try {
@@ -79,7 +79,7 @@ export class CaptureJobs {
     if (worker) await this.#end(worker);
   }
 
-  #hear(worker: Worker, message: CaptureJobResult | JpegEncodeRequest): void {
+  #onMessage(worker: Worker, message: CaptureJobResult | JpegEncodeRequest): void {
     if (this.#capturePending.get(message.id)?.worker !== worker) return;
     if ("type" in message) {
       void fulfillCaptureWorkerJpegEncode(worker, message, this.#encode, (error) =>
@@ -113,7 +113,7 @@ export class CaptureJobs {
     if (worker === this.#captureWorker) this.#captureWorker = null;
   }
 
-  /** A thread that does not answer one job will not answer the next: all of its jobs fail with it. */
+  /** A hung worker will not finish its other jobs either, so all of them fail. */
   #timedOut(worker: Worker): void {
     this.#rejectCaptureJobsForWorker(
       worker,
@@ -145,7 +145,7 @@ function post(worker: Worker, job: CaptureJob, transfer: ArrayBuffer[]): void {
   try {
     worker.postMessage(job, transfer);
   } catch {
-    // Memory that may not change threads is copied.
+    // Buffers that cannot be transferred are copied.
     worker.postMessage(job);
   }
 }

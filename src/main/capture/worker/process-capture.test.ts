@@ -77,7 +77,7 @@ test.each([
   ],
   ["one frame", [raw(flat)], true, { score: -1.92, selectionReason: "single-frame" }],
   [
-    "a frame that cannot be judged",
+    "a frame that cannot be scored",
     [raw(flat), { frame: flat, scoringFrame: broken, offsetMs: 9 }],
     true,
     { selectedIndex: 0, score: null, selectionReason: "fallback" },
@@ -118,7 +118,7 @@ test("a mirrored photo is encoded from mirrored pixels, and a camera's JPEG is r
   );
 });
 
-test("a photo without its UUID inside is no photo", async () => {
+test("a photo whose UUID cannot be embedded is rejected", async () => {
   const noJpeg = async () => new Uint8Array([1, 2, 3]);
   await expect(processCapture(job([raw(flat)]), noJpeg)).rejects.toThrow(
     "Could not embed the capture UUID in the JPEG metadata",
@@ -137,7 +137,7 @@ test("whichever step on the disk fails, there is a whole photo or none at all", 
       const real = fs[step] as (...parameters: unknown[]) => unknown;
       vi.spyOn(fs, step).mockImplementation(((...parameters: unknown[]) => {
         if (++steps !== failing) return real(...parameters);
-        // A full disk has often taken a part already.
+        // A full disk often leaves a partial write.
         if (step === "writeFileSync") fs.appendFileSync(parameters[0] as string, "part");
         throw Object.assign(new Error("write failed"), { code: "ENOSPC" });
       }) as never);

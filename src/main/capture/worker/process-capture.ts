@@ -13,7 +13,7 @@ import { analyzeCaptureFrame, selectBestCaptureFrame } from "./best-moment.ts";
 import { uniqueCaptureTarget } from "./capture-file-target.ts";
 import type { CaptureJob } from "./capture-job.ts";
 
-/** Encodes packed BGRA pixels, which the encoder may use up. */
+/** Encodes packed BGRA pixels, and may transfer their buffer. */
 export type EncodeJpeg = (bgra: Uint8Array, width: number, height: number) => Promise<Uint8Array>;
 
 /** Turns a burst into one photo on the disk. The record is returned only once the file is safe there. */
@@ -58,7 +58,7 @@ export async function processCapture(job: CaptureJob, encodeJpeg: EncodeJpeg): P
   };
 }
 
-/** The choice only advises: whatever fails in it, the first frame is still a photo. */
+/** Falls back to the first frame if scoring fails: a scoring error must not lose the photo. */
 function chooseCandidate(
   candidates: CaptureCandidate[],
   enabled: boolean,
@@ -89,7 +89,7 @@ function chooseCandidate(
   }
 }
 
-/** The camera's own JPEG goes to the disk as it came: decoding it would only cost quality. */
+/** The camera's own JPEG is saved unchanged: re-encoding would lose quality. */
 function cameraJpeg({ mimeType, width, height, data }: EncodedCaptureFrame): Uint8Array {
   if (mimeType !== "image/jpeg") throw new Error(`Unsupported encoded capture format: ${mimeType}`);
   if (!(width > 0 && height > 0 && data.length >= 4 && data[0] === 0xff && data[1] === 0xd8))
@@ -110,7 +110,7 @@ function packedBgra({ data, width, height, bytesPerRow, pixelFormat }: RawCaptur
   return pixels;
 }
 
-/** The hash describes the saved image, which a mirrored photo's candidate is not. */
+/** Hashes the saved pixels, which differ from the candidate's when the photo is mirrored. */
 function hashOf(bgra: Uint8Array, { width, height }: RawCaptureFrame): string | undefined {
   try {
     const frame = { width, height, bytesPerRow: width * 4, pixelFormat: "bgra", data: bgra } as const;

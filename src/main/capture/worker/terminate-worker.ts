@@ -4,7 +4,7 @@ import { createLogger, describeError } from "../../foundation/app-logger.ts";
 const WORKER_TERMINATE_TIMEOUT_MS = 3000;
 const log = createLogger("camera-service");
 
-/** Ends a thread. Never fails, and waits only so long for a thread that does not answer. */
+/** Terminates a worker, with a timeout. Never rejects. */
 export async function terminateWorker(worker: Worker, label: string): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const timeout = new Promise<"timeout">((resolve) => {

@@ -17,8 +17,8 @@ const CALIBRATION_SOURCES = ["automatic", "manual", "recommended"];
 
 const log = createLogger("camera-service");
 
-/** A recording from its start until its file is published or given up. */
-export interface Take extends VideoRecordingPaths {
+/** A recording from its start until its file is published or abandoned. */
+export interface ActiveRecording extends VideoRecordingPaths {
   source: VideoSource;
   session: CaptureSession;
   document: ScientificVideoMetadata;
@@ -26,23 +26,23 @@ export interface Take extends VideoRecordingPaths {
   wifiBaseline: Record<string, number> | null;
 }
 
-export interface PublishedTake {
+export interface PublishedRecording {
   capture: CaptureRecord;
   metadataSaved: boolean;
 }
 
 /**
- * Turns the recorder's finished file into a video of the session. What is only secondary never costs the
- * recording: without its metadata, or under its temporary name, it is still published.
+ * Adds metadata to the recorder's finished file and renames it. If either step fails, the video is still
+ * published, without metadata or under its temporary name.
  */
-export function publishTake(
-  take: Take,
+export function publishRecording(
+  recording: ActiveRecording,
   status: VideoRecordingStatus,
   document: ScientificVideoMetadata,
-): PublishedTake {
-  requireFrames(take, status);
-  const metadataSaved = embedMetadata(take, document);
-  const path = moveIntoPlace(take);
+): PublishedRecording {
+  requireFrames(recording, status);
+  const metadataSaved = embedMetadata(recording, document);
+  const path = moveIntoPlace(recording);
   const modifiedMs = Math.trunc(statSync(path).mtimeMs);
   const { source } = document.calibration;
   const capture: CaptureRecord = {
@@ -50,7 +50,7 @@ export function publishTake(
     path,
     fileName: basename(path),
     mediaType: "video",
-    sessionPath: take.session.path,
+    sessionPath: recording.session.path,
     storageMode: "session",
     metadata: {
       ...videoCaptureMetadata(document, modifiedMs),
@@ -61,7 +61,7 @@ export function publishTake(
   return { capture, metadataSaved };
 }
 
-function requireFrames({ temporaryPath }: Take, status: VideoRecordingStatus): void {
+function requireFrames({ temporaryPath }: ActiveRecording, status: VideoRecordingStatus): void {
   if (!existsSync(temporaryPath)) throw new Error("The finalized video file is missing");
   if (status.framesWritten > 0) return;
   try {
@@ -76,12 +76,12 @@ function requireFrames({ temporaryPath }: Take, status: VideoRecordingStatus): v
   throw new Error(status.error ? `${message}. ${status.error}` : message);
 }
 
-function embedMetadata({ temporaryPath }: Take, document: ScientificVideoMetadata): boolean {
+function embedMetadata({ temporaryPath }: ActiveRecording, document: ScientificVideoMetadata): boolean {
   try {
     appendScientificVideoMetadata(temporaryPath, document);
     return true;
   } catch (error) {
-    // The file may be damaged now: it stays under its temporary name, where it can be looked into.
+    // The file may be damaged: keep its temporary name, for recovery.
     if (error instanceof ScientificVideoMetadataRollbackError) throw error;
     log.error("Could not embed scientific metadata in the video", {
       path: temporaryPath,
@@ -91,9 +91,9 @@ function embedMetadata({ temporaryPath }: Take, document: ScientificVideoMetadat
   }
 }
 
-function moveIntoPlace({ temporaryPath, finalPath }: Take): string {
+function moveIntoPlace({ temporaryPath, finalPath }: ActiveRecording): string {
   try {
-    // Renaming would replace a file that has come to this name meanwhile.
+    // rename() would overwrite a file that was created under this name meanwhile.
     if (existsSync(finalPath)) throw new Error("The name of the video has been taken");
     renameSync(temporaryPath, finalPath);
   } catch (error) {

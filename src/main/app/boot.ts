@@ -1,10 +1,11 @@
 import { setImmediate, setTimeout } from "node:timers/promises";
 import type { Shell, ShellWindow } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX } from "../../shared/constants.ts";
+import type { AppConfig } from "../../shared/contract/index.ts";
 import { errorMessage } from "../bridge/error-details.ts";
 import { registerIpcHandlers } from "../bridge/register.ts";
 import { CustomCalibrationStore } from "../calibration/custom-calibration-store.ts";
-import { loadNativeStack } from "../camera/native/native-loader.ts";
+import { loadNativeStack, type NativeStack } from "../camera/native/native-loader.ts";
 import { CameraService } from "../camera-service.ts";
 import { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import { ProxyService } from "../cloud/proxy-service.ts";
@@ -15,8 +16,8 @@ import { captureSentryException } from "../foundation/sentry-service.ts";
 import { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import { runFirstStartupQualityBenchmark } from "../quality/quality-startup-benchmark.ts";
-import { safeGetAppVersion } from "../runtime/app-version.ts";
 import { getLanguage } from "../runtime/language.ts";
+import { requireServices } from "../runtime/services.ts";
 import { sharedState } from "../runtime/state.ts";
 import { PAGE_ADDRESS, registerAppProtocol } from "../schemes/app-scheme.ts";
 import { registerExternalProtocolClient } from "../schemes/external-protocol-client.ts";
@@ -43,19 +44,40 @@ import {
 const log = createLogger("main");
 const HAND_OFF_DELAY_MS = 2000;
 
-/** Starts every service and opens the main window. Every failure ends in a message to the user. */
+/** Starts every service and opens the main window. A failure is shown to the user and ends the program. */
 export async function boot(shell: Shell, shutdown: Shutdown): Promise<void> {
   try {
-    await startServices(shell, shutdown);
+    await showSplash(shell);
+    log.info("Boot: register app protocol");
+    registerAppProtocol(shell);
+
+    const config = await startBackEnd(shell, shutdown);
+    const settings = loadSettings(shell);
+    // Before anything that uses the network.
+    await startProxy(shell, settings);
+
+    log.info("Boot: load native stack");
+    const nativeStack = loadNativeStack(shell);
+    log.info("Boot: create main window");
+    const window = createMainWindow(shell);
+    sharedState.mainWindow = window;
+    startCamera(shell, { config, settings, nativeStack, window });
+    await startCloud(shell, config);
+
+    log.info("Boot: register IPC handlers");
+    registerIpcHandlers(shell);
+    void loadMainPage(shell, window).then(() => registerExternalProtocolClient(shell));
+    startBackgroundTasks(shell, window, nativeStack);
+    log.info("Boot: ready");
   } catch (error) {
-    if (!(error instanceof BootInterrupted)) await fail(shell, shutdown, error);
+    if (!(error instanceof BootInterrupted)) await reportFailureAndQuit(shell, shutdown, error);
   }
 }
 
-async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
+async function showSplash(shell: Shell): Promise<void> {
   stopIfShuttingDown();
   sharedState.splashWindow = createSplashWindow(shell);
-  // Lets the browser start, which takes longest; the services are made meanwhile.
+  // Yield so that the browser, the slowest step, launches while the services are created.
   await setImmediate();
   stopIfShuttingDown();
   log.info("Boot: starting", {
@@ -65,80 +87,71 @@ async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
     ...shell.versions,
     log: getAppLogDiagnostics(),
   });
+}
 
-  log.info("Boot: register app protocol");
-  registerAppProtocol(shell);
-
-  let config = loadAppConfig(shell);
-  if (config.localMode) config = await startLocalMode(shell, shutdown, config);
-  else sharedState.localRuntime = null;
+/** Starts the local stack in local mode. Returns the configuration with the URLs of the back end in use. */
+async function startBackEnd(shell: Shell, shutdown: Shutdown): Promise<AppConfig> {
+  const configured = loadAppConfig(shell);
+  const config = configured.localMode ? await startLocalMode(shell, shutdown, configured) : configured;
   sharedState.appConfig = config;
   const { apiURL, webApplicationURL, useLocalLogin, disableSentry, localMode } = config;
   log.info("Boot: config loaded", { apiURL, webApplicationURL, useLocalLogin, disableSentry, localMode });
+  return config;
+}
 
-  const settings = new AppSettingsStore(shell.locale || "en", shell.folders.userData);
-  sharedState.settingsStore = settings;
+function loadSettings(shell: Shell): AppSettingsStore {
+  sharedState.settingsStore = new AppSettingsStore(shell.locale || "en", shell.folders.userData);
   shell.dialogs.useLanguage(() => getLanguage(shell));
+  return sharedState.settingsStore;
+}
+
+async function startProxy(shell: Shell, settingsStore: AppSettingsStore): Promise<void> {
   sharedState.proxyService = new ProxyService({
-    settingsStore: settings,
+    settingsStore,
     storageDir: shell.folders.userData,
     networkProxy: shell.network.proxy,
   });
   await sharedState.proxyService.initialize();
   stopIfShuttingDown();
+}
 
-  sharedState.calibrationStore = new CustomCalibrationStore(shell.folders.userData, shell.folders.home);
+interface CameraDependencies {
+  config: AppConfig;
+  settings: AppSettingsStore;
+  nativeStack: NativeStack;
+  window: ShellWindow;
+}
 
-  log.info("Boot: load native stack");
-  const nativeStack = loadNativeStack(shell);
-
-  log.info("Boot: create main window");
-  sharedState.forceWindowClose = false;
-  sharedState.unsavedCloseDialogOpen = false;
-  const window = createMainWindow(shell);
-  sharedState.mainWindow = window;
-
+function startCamera(shell: Shell, { config, settings, nativeStack, window }: CameraDependencies): void {
   log.info("Boot: create camera service");
-  sharedState.cameraService = new CameraService({
+  sharedState.calibrationStore = new CustomCalibrationStore(shell.folders.userData, shell.folders.home);
+  const camera = new CameraService({
     app: shell,
     mainWindow: window,
     nativeStack,
     qualityAssessmentEnabled: settings.get().qualityAssessmentEnabled,
     settingsStore: settings,
     customCalibrations: sharedState.calibrationStore,
-    localMode: config.localMode === true,
+    localMode: config.localMode,
     wifiPlatform: { power: shell, openDecoderPage: () => openWifiDecoderPage(shell) },
   });
-  // Both take a moment, and the browser is still starting: the page's first questions and photo need not wait.
-  sharedState.cameraService.capture.jobs.ensureCaptureWorker();
-  sharedState.cameraService.capture.video.videoRecordingStatus();
+  sharedState.cameraService = camera;
+  // Start the capture worker and probe the video encoder while the browser is still launching.
+  camera.capture.jobs.ensureCaptureWorker();
+  camera.capture.video.videoRecordingStatus();
+}
 
+async function startCloud(shell: Shell, config: AppConfig): Promise<void> {
   log.info("Boot: create cloud service");
   sharedState.cloudService = new OrbelleCloudService(config, {
     storageDir: shell.folders.userData,
-    appVersion: safeGetAppVersion(shell),
+    appVersion: shell.version,
   });
   await restoreSignIn(sharedState.cloudService);
   installCloudWebviewCookiePersistence(shell);
-
-  log.info("Boot: register IPC handlers");
-  registerIpcHandlers(shell);
-
-  void loadMainPage(shell, window).then(() => registerExternalProtocolClient(shell));
-  // Started at once, so that their dialogs appear before the user has begun to work.
-  startChecks(shell, window, nativeStack.diagnostics.cameraBackend);
-  void setTimeout(HAND_OFF_DELAY_MS, undefined, { ref: false }).then(() => injectWebviewToken());
-  log.info("Boot: ready");
-  const { quality, core } = sharedState.cameraService;
-  runFirstStartupQualityBenchmark({
-    app: shell,
-    settingsStore: settings,
-    quality,
-    events: core.events,
-  }).catch((error: unknown) => log.warn("Quality startup benchmark task failed", describeError(error)));
 }
 
-/** Not awaited: the program is ready while its page still loads. */
+/** Loads the user interface, or an error page if the local stack did not start. Never rejects. */
 async function loadMainPage(shell: Shell, window: ShellWindow): Promise<void> {
   if (!sharedState.localStackError) {
     log.info("Boot: load main window");
@@ -160,22 +173,34 @@ async function loadMainPage(shell: Shell, window: ShellWindow): Promise<void> {
   }
 }
 
-/** They only inform, side by side, and none may disturb the program. */
-function startChecks(shell: Shell, window: ShellWindow, cameraBackend: string): void {
-  showCnokhwaMediaFeaturePackWarning(shell, window, cameraBackend).catch((error: unknown) =>
-    log.warn("Windows media feature check failed", describeError(error)),
+/** These run concurrently, and a failure is only logged. */
+function startBackgroundTasks(shell: Shell, window: ShellWindow, nativeStack: NativeStack): void {
+  const { camera, settings } = requireServices();
+  const run = (name: string, task: Promise<unknown>) =>
+    void task.catch((error: unknown) => log.warn(`${name} failed`, describeError(error)));
+
+  const { cameraBackend } = nativeStack.diagnostics;
+  run("Windows media feature check", showCnokhwaMediaFeaturePackWarning(shell, window, cameraBackend));
+  run("Conflicting program check", showConflictingProcessWarning(shell, window));
+  run("Rosetta check", showAppleSiliconTranslationWarning(shell, window));
+  run("Update check", checkForUpdatesOnStartup(shell, window));
+
+  const benchmark = {
+    app: shell,
+    settingsStore: settings,
+    quality: camera.quality,
+    events: camera.core.events,
+  };
+  run("Quality startup benchmark task", runFirstStartupQualityBenchmark(benchmark));
+  const handOffDelay = setTimeout(HAND_OFF_DELAY_MS, undefined, { ref: false });
+  run(
+    "Web view token hand-off",
+    handOffDelay.then(() => injectWebviewToken()),
   );
-  for (const check of [
-    showConflictingProcessWarning,
-    showAppleSiliconTranslationWarning,
-    checkForUpdatesOnStartup,
-  ]) {
-    check(shell, window).catch((error: unknown) => log.debug("Start-up check failed", describeError(error)));
-  }
 }
 
-async function fail(shell: Shell, shutdown: Shutdown, error: unknown): Promise<void> {
-  // The last window goes with the splash, but the program stays until its message was read.
+async function reportFailureAndQuit(shell: Shell, shutdown: Shutdown, error: unknown): Promise<void> {
+  // Closing the splash, possibly the last window, must not quit before the user has read the message.
   shell.removeAllListeners("all-windows-closed");
   closeSplash();
   log.error("Boot failed", describeError(error));

@@ -6,7 +6,6 @@ import { DEPLOYMENT } from "../foundation/configuration/deployment.ts";
 import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
 import { networkFetch } from "../foundation/network.ts";
 import { parseSemver } from "../foundation/utils.ts";
-import { safeGetAppVersion } from "../runtime/app-version.ts";
 import { sendToPage } from "../runtime/events.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { sharedState } from "../runtime/state.ts";
@@ -19,7 +18,7 @@ const TIMEOUT_MS = 5000;
 
 /** Asks once per start whether a newer release exists. Failures are only logged. */
 export async function checkForUpdatesOnStartup(shell: Shell, window: ShellWindow): Promise<void> {
-  const currentVersion = safeGetAppVersion(shell);
+  const currentVersion = shell.version;
   if (!parseSemver(currentVersion) || !sharedState.settingsStore) return;
   const update = await findUpdate(currentVersion, getLanguage(shell)).catch((error: unknown) => {
     log.warn("Update manifest check failed", describeError(error));
@@ -63,7 +62,7 @@ export const getPendingUpdate = () => sharedState.pendingUpdate;
 /** False when the user's browser could not be opened. */
 export async function openUpdateDownload(shell: Shell, arch: string = process.arch): Promise<boolean> {
   const query = new URLSearchParams({
-    cv: safeGetAppVersion(shell),
+    cv: shell.version,
     os: process.platform,
     osv: release(),
     arch,

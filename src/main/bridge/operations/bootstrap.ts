@@ -2,7 +2,6 @@ import type { Shell } from "@vistrel/shell";
 import type { AppBootstrapData, AuthSession } from "../../../shared/contract/index.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { safeString } from "../../foundation/utils.ts";
-import { safeGetAppVersion } from "../../runtime/app-version.ts";
 import { requireServices } from "../../runtime/services.ts";
 import { sharedState } from "../../runtime/state.ts";
 
@@ -18,7 +17,7 @@ export async function collectBootstrapData(shell: Shell): Promise<AppBootstrapDa
     diagnostics: camera.diagnostics(),
     cameras,
     session: camera.capture.sessions.sessionInfo(),
-    appVersion: safeGetAppVersion(shell),
+    appVersion: shell.version,
     httpUserAgent: "",
     config,
     settings: settings.get(),

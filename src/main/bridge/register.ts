@@ -1,5 +1,4 @@
 import type { Shell } from "@vistrel/shell";
-import { getLanguage } from "../runtime/language.ts";
 import { type Handlers, registerHandlers } from "./gate.ts";
 import { appHandlers } from "./handlers/app.ts";
 import { authHandlers } from "./handlers/auth.ts";
@@ -21,21 +20,20 @@ import { answerPreviewPortRequests } from "./preview-port.ts";
 
 /** Registers a handler for every request channel. A channel without one is a compile error. */
 export function registerIpcHandlers(shell: Shell): void {
-  const language = getLanguage(shell);
   const handlers: Handlers = {
     ...appHandlers(shell),
     ...authHandlers(shell),
-    ...calibrationHandlers(shell, language),
+    ...calibrationHandlers(shell),
     ...cameraHandlers(),
     ...captureHandlers(),
     ...cloudHandlers(shell),
     ...dialogHandlers(shell),
-    ...localHandlers(shell, language),
+    ...localHandlers(shell),
     ...microscopeHandlers(),
     ...proxyHandlers(),
     ...qualityHandlers(),
     ...sessionHandlers(),
-    ...settingsHandlers(shell, language),
+    ...settingsHandlers(shell),
     ...systemHandlers(shell),
     ...updatesHandlers(shell),
     ...webViewHandlers(shell),

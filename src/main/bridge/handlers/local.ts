@@ -1,5 +1,4 @@
 import type { Shell } from "@vistrel/shell";
-import type { LanguageCode } from "../../../shared/contract/index.ts";
 import type { Handlers } from "../gate.ts";
 import {
   chooseLocalDataDir,
@@ -9,11 +8,11 @@ import {
 } from "../operations/local-config.ts";
 import { backupLocalDatabaseFromUi, restoreLocalDatabaseFromUi } from "../operations/local-database.ts";
 
-export function localHandlers(shell: Shell, language: LanguageCode) {
+export function localHandlers(shell: Shell) {
   return {
     "local:database-backup": () => backupLocalDatabaseFromUi(shell),
     "local:database-restore": () => restoreLocalDatabaseFromUi(shell),
-    "local:database-choose-data-dir": () => chooseLocalDataDir(shell, language),
+    "local:database-choose-data-dir": () => chooseLocalDataDir(shell),
     "local:show-config": () => getLocalConfigSnapshot(),
     "local:save-config": (request) => saveLocalConfig(shell, request),
     "local:restart-app": () => {

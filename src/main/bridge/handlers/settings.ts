@@ -1,5 +1,4 @@
 import type { Shell } from "@vistrel/shell";
-import type { LanguageCode } from "../../../shared/contract/index.ts";
 import { defaultSessionBaseFolder } from "../../foundation/session-utils.ts";
 import { requireServices } from "../../runtime/services.ts";
 import type { Handlers } from "../gate.ts";
@@ -9,12 +8,12 @@ import {
   updateSettingsFromGuest,
 } from "../operations/settings.ts";
 
-export function settingsHandlers(shell: Shell, language: LanguageCode) {
+export function settingsHandlers(shell: Shell) {
   return {
     "settings:get": () => requireServices().settings.get(),
     "settings:update": (changes, sender) =>
       sender.contents.host ? updateSettingsFromGuest(changes) : updateSettings(changes ?? {}),
     "settings:default-session-folder": () => ({ defaultFolder: defaultSessionBaseFolder(shell) }),
-    "settings:choose-default-session-folder": () => chooseDefaultSessionFolder(shell, language),
+    "settings:choose-default-session-folder": () => chooseDefaultSessionFolder(shell),
   } satisfies Partial<Handlers>;
 }

@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import { getLanguage } from "../../runtime/language.ts";
 import { openExternalUrl } from "../../web-view/link-policy.ts";
 import type { Handlers } from "../gate.ts";
 import { LICENSE_ROOT, readLicense } from "../operations/licenses.ts";
@@ -18,7 +17,7 @@ export function systemHandlers(shell: Shell) {
         request?.path ?? "",
       ),
     }),
-    "support:export-diagnostics": () => exportSupportDiagnostics(shell, getLanguage(shell)),
+    "support:export-diagnostics": () => exportSupportDiagnostics(shell),
     "sentry:capture-client-error": captureClientError,
   } satisfies Partial<Handlers>;
 }

@@ -1,23 +1,21 @@
 import { resolve } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import type { Answer, LanguageCode, LocalConfigSnapshot, Payload } from "../../../shared/contract/index.ts";
+import type { Answer, LocalConfigSnapshot, Payload } from "../../../shared/contract/index.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { saveUserLocalStorageDataDir } from "../../foundation/configuration/app-config.ts";
 import { mainText } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { defaultLocalStorageDataDir } from "../../local-stack/paths.ts";
+import { getLanguage } from "../../runtime/language.ts";
 import { sharedState } from "../../runtime/state.ts";
 
 const log = createLogger("main:db-lock");
 
-export async function chooseLocalDataDir(
-  shell: Shell,
-  language: LanguageCode,
-): Promise<Answer<"local:database-choose-data-dir">> {
+export async function chooseLocalDataDir(shell: Shell): Promise<Answer<"local:database-choose-data-dir">> {
   const current = resolve(currentStorageFolder(shell));
   const folder = await shell.dialogs.openFolder({
     parent: sharedState.mainWindow ?? undefined,
-    title: mainText(language, "localDatabaseChooseDataDirTitle"),
+    title: mainText(getLanguage(shell), "localDatabaseChooseDataDirTitle"),
     startPath: current,
   });
   if (!folder) return { ok: false, message: "cancelled", dataDir: null, restartRequired: false };

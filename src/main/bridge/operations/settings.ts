@@ -1,11 +1,12 @@
 import { resolve } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import type { Answer, AppSettings, LanguageCode } from "../../../shared/contract/index.ts";
+import type { Answer, AppSettings } from "../../../shared/contract/index.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { defaultSessionBaseFolder } from "../../foundation/session-utils.ts";
 import { QUALITY_ASSESSMENT_BENCHMARK_VERSION } from "../../foundation/settings/app-settings.ts";
 import { mainText } from "../../foundation/texts/index.ts";
 import { notifySettingsChanged } from "../../runtime/events.ts";
+import { getLanguage } from "../../runtime/language.ts";
 import { requireServices } from "../../runtime/services.ts";
 import { sharedState } from "../../runtime/state.ts";
 import { notifyCloudWebviewLanguageChanged } from "../../web-view/guests.ts";
@@ -57,12 +58,11 @@ export function updateSettingsFromGuest(changes?: Partial<AppSettings>): Promise
 
 export async function chooseDefaultSessionFolder(
   shell: Shell,
-  language: LanguageCode,
 ): Promise<Answer<"settings:choose-default-session-folder">> {
   const { defaultSessionFolder, lastSessionFolderPath } = requireServices().settings.get();
   const folder = await shell.dialogs.openFolder({
     parent: sharedState.mainWindow ?? undefined,
-    title: mainText(language, "chooseDefaultSessionFolderTitle"),
+    title: mainText(getLanguage(shell), "chooseDefaultSessionFolderTitle"),
     startPath: defaultSessionFolder || lastSessionFolderPath || defaultSessionBaseFolder(shell),
   });
   return { ok: true, cancelled: !folder, folder: folder ? resolve(folder) : null };

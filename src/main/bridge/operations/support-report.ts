@@ -1,11 +1,6 @@
 import { join } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import type {
-  AppSettings,
-  LanguageCode,
-  SessionInfo,
-  SupportExportResult,
-} from "../../../shared/contract/index.ts";
+import type { AppSettings, SessionInfo, SupportExportResult } from "../../../shared/contract/index.ts";
 import { createLogger, getAppLogDiagnostics } from "../../foundation/app-logger.ts";
 import { atomicWriteFile } from "../../foundation/atomic-file.ts";
 import { collectGpuDiagnostics } from "../../foundation/support-report/gpu-diagnostics.ts";
@@ -15,24 +10,22 @@ import {
   probeApiHealth,
 } from "../../foundation/support-report/support-diagnostics.ts";
 import { mainText } from "../../foundation/texts/index.ts";
+import { getLanguage } from "../../runtime/language.ts";
 import { requireServices } from "../../runtime/services.ts";
 import { sharedState } from "../../runtime/state.ts";
 
 const log = createLogger("main:ipc");
 
 /** Asks where to save the technical support report, and writes it there. */
-export async function exportSupportDiagnostics(
-  shell: Shell,
-  language: LanguageCode,
-): Promise<SupportExportResult> {
+export async function exportSupportDiagnostics(shell: Shell): Promise<SupportExportResult> {
   const { camera, settings, config } = requireServices();
   const { folders, versions } = shell;
   const generatedAt = new Date().toISOString();
   const filePath = await shell.dialogs.saveFile({
     parent: sharedState.mainWindow ?? undefined,
-    title: mainText(language, "diagnosticsSaveTitle"),
+    title: mainText(getLanguage(shell), "diagnosticsSaveTitle"),
     startPath: join(folders.downloads, `Orbelle-Support-Report-${generatedAt.replace(/[:.]/g, "-")}.json`),
-    filters: [{ name: mainText(language, "diagnosticsJsonFilter"), extensions: ["json"] }],
+    filters: [{ name: mainText(getLanguage(shell), "diagnosticsJsonFilter"), extensions: ["json"] }],
   });
   if (!filePath) return { cancelled: true, filePath: null };
 

@@ -1,5 +1,5 @@
-// Measures what the program promises: `npm run bench`, or `npm run bench -- photos` for one file.
-// Every *.bench.ts prints its figures beside their yardsticks from the same run: these machines are shared.
+// Runs the benchmarks: `npm run bench`, or `npm run bench -- photos` for one file.
+// Every *.bench.ts prints its figures beside a baseline from the same run, since machines differ.
 import { spawnSync } from "node:child_process";
 import { readdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -20,10 +20,10 @@ for (const folder of ["src", "packages", "test"]) {
 }
 
 await buildAll();
-// What the program logs or saves on the way stays out of the developer's own folders.
+// Keep logs and settings out of the developer's home folder.
 const env = { ...process.env, HOME: join(root, "node_modules/.cache/home") };
 for (const { name, path } of files) {
-  // In dist/ itself, where the program finds its threads.
+  // Directly in dist/, so that the worker bundles are found.
   const outfile = join(root, "dist", `${name}.bench.js`);
   await build({
     entryPoints: [path],

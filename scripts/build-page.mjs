@@ -9,7 +9,7 @@ const source = join(root, "src/renderer");
 const target = join(root, "dist/page");
 const packageFolder = (name) => join(root, "node_modules", name);
 
-/** The icons that markup and code refer to as "#icon-NAME", as one hidden drawing inside the page. */
+/** Builds an inline SVG sprite of the icons that markup and code refer to as "#icon-NAME". */
 async function iconSprite(...texts) {
   const names = new Set(texts.flatMap((text) => [...text.matchAll(/#icon-([a-z0-9-]+)/g)].map((m) => m[1])));
   const symbols = await Promise.all(

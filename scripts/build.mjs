@@ -45,7 +45,7 @@ export async function buildAll() {
   await buildModels(root);
   await buildWebApp(common);
   await buildDocxRenderer(common);
-  // The program itself is the last bundle: its date says that the whole build was done.
+  // Built last: prepare.mjs takes the date of main.js as the date of a complete build.
   await build({
     ...common,
     entryPoints: [join(root, "src/main/main.ts"), ...(await besideMain())].map((file) => ({

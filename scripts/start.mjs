@@ -1,4 +1,4 @@
-// npm start: brings what is missing, then runs the program in this process.
+// npm start: installs missing dependencies, then runs the program in this process.
 import { build, install } from "./prepare.mjs";
 
 install();

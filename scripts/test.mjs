@@ -1,4 +1,4 @@
-// npm test: brings what is missing, then runs the tests; arguments go to the test runner.
+// npm test: installs missing dependencies, then runs the tests; arguments go to the test runner.
 import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 import { install, root } from "./prepare.mjs";

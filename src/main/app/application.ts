@@ -13,7 +13,7 @@ import { Shutdown } from "./shutdown.ts";
 
 const log = createLogger("main");
 
-/** From the first line of the program to its main window. */
+/** Claims the single-instance lock, starts the shell, installs the process-wide hooks and boots. */
 export async function startApplication(shell: Shell): Promise<void> {
   installErrorHooks();
   readConfigEarly(shell);
@@ -24,7 +24,7 @@ export async function startApplication(shell: Shell): Promise<void> {
     }
     await shell.start();
   } catch (error) {
-    // Of a missing browser, the message says what to install; a stack would only hide it.
+    // The message for a missing browser says what to install; a stack trace would bury it.
     if (!(error instanceof MissingBrowserError)) log.error("The shell did not start", describeError(error));
     await shell.dialogs.error(shell.name, errorMessage(error));
     shell.exit(1);
@@ -50,7 +50,7 @@ export async function startApplication(shell: Shell): Promise<void> {
   await boot(shell, shutdown);
 }
 
-/** The configuration decides where everything else lies, so it is read before the first file is touched. */
+/** The configuration selects the user-data folder, so it is read before any other file is used. */
 function readConfigEarly(shell: Shell): void {
   let disableSentry = false;
   try {

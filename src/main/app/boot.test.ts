@@ -14,7 +14,7 @@ vi.mock("../foundation/configuration/app-config.ts", () => ({
 const initialState = { ...sharedState };
 afterEach(() => Object.assign(sharedState, initialState));
 
-test("a failed start waits until its message was read", async () => {
+test("a failed start quits only after its error dialog is closed", async () => {
   let read = () => {};
   const error = vi.fn(
     () =>

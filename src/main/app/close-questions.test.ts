@@ -47,7 +47,7 @@ test.each([
   expect(window.contents.send).toHaveBeenCalledTimes(happens === "the upload dialog opens" ? 1 : 0);
   expect(openSessionFolder).toHaveBeenCalledTimes(happens === "the folder opens" ? 1 : 0);
   expect(window.close).toHaveBeenCalledTimes(happens === "the window closes" ? 1 : 0);
-  // A restart that was asked for survives only an exit.
+  // A requested restart is kept only if the user exits.
   expect(sharedState.restartRequested).toBe(happens === "the window closes");
   expect(sharedState.unsavedCloseDialogOpen).toBe(false);
 });

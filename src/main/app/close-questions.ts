@@ -7,7 +7,7 @@ import { isLocalMode, sharedState } from "../runtime/state.ts";
 
 const log = createLogger("main:windows");
 
-/** Photos taken straight into a submission whose upload has not ended. */
+/** Photos taken directly into a submission that are not uploaded yet. */
 function hasUnsavedTemporaryCaptures(): boolean {
   const { unsavedCount, operationInFlight } = sharedState.temporaryCaptureCloseState;
   return operationInFlight || unsavedCount > 0;

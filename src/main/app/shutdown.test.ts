@@ -34,7 +34,7 @@ const camera = (dispose: () => Promise<void>, finishPhotos = async () => {}) =>
   ({ dispose, capture: { photos: { finishPhotos } } }) as unknown as typeof sharedState.cameraService;
 const never = () => new Promise<void>(() => {});
 
-test("the settings are closed when the camera has made its last change", async () => {
+test("the settings store is closed after the camera service", async () => {
   const calls: string[] = [];
   sharedState.cameraService = camera(
     async () => void calls.push("camera"),
@@ -45,7 +45,7 @@ test("the settings are closed when the camera has made its last change", async (
   expect(calls).toEqual(["photos", "camera", "settings"]);
 });
 
-test("a service that fails to end does not keep the program", async () => {
+test("a service that fails to stop does not block the exit", async () => {
   const stop = vi.fn(async () => {});
   sharedState.cameraService = camera(() => Promise.reject(new Error("device lost")));
   sharedState.localStack = { stop, isDatabaseMaintenanceInProgress: false } as unknown as LocalStackManager;
@@ -59,7 +59,7 @@ test("a service that fails to end does not keep the program", async () => {
   expect(exit).not.toHaveBeenCalled();
 });
 
-test("when the browser takes the last window along, the program ends once the user has read of it", async () => {
+test("a browser crash shows an error dialog, then ends the program", async () => {
   let read = () => {};
   const error = vi.fn(
     () =>
@@ -76,7 +76,7 @@ test("when the browser takes the last window along, the program ends once the us
   await expect.poll(() => quit).toHaveBeenCalledOnce();
 });
 
-test("a start that comes while the program ends is made up for", async () => {
+test("a second start during shutdown relaunches the program", async () => {
   shutdown.installHooks();
   shell.emit("second-instance");
   expect(relaunch).not.toHaveBeenCalled();
@@ -86,7 +86,7 @@ test("a start that comes while the program ends is made up for", async () => {
   await ended;
 });
 
-test("the time starts when a backup has ended, also while another service hangs", async () => {
+test("the watchdog starts when a backup has ended, even while another service hangs", async () => {
   const stack = { stop: never, isDatabaseMaintenanceInProgress: true };
   sharedState.localStack = stack as unknown as LocalStackManager;
   sharedState.cameraService = camera(never);
@@ -100,7 +100,7 @@ test("the time starts when a backup has ended, also while another service hangs"
   expect(exit).toHaveBeenCalledWith(0);
 });
 
-test("each step of the local stack gets its own time, and the lock stays while PostgreSQL runs", async () => {
+test("each step of the local stack gets its own timeout, and the lock stays while PostgreSQL runs", async () => {
   const stop = async ({ onStep }: StopOptions) => {
     for (const timeoutMs of [11_500, 20_000]) {
       onStep?.(timeoutMs);

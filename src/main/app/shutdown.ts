@@ -52,7 +52,7 @@ export class Shutdown {
       sharedState.restartRequested = false;
     }
     const window = sharedState.mainWindow;
-    // The window asks about captures that would be lost, and may stay.
+    // Closing the window asks about unsaved captures, and the user may cancel.
     if (!sharedState.forceWindowClose && window && !window.closed) window.close();
     else void this.requestFinalQuit("before-quit");
   }

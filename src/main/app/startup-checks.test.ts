@@ -10,6 +10,6 @@ test.each([
   expect(await detectConflictingProcesses(platform, async () => ({ stdout }))).toBe(label);
 });
 
-test("a failed listing names nobody", async () => {
+test("a failed process listing reports no conflict", async () => {
   expect(await detectConflictingProcesses("darwin", () => Promise.reject(new Error("timed out")))).toBeNull();
 });

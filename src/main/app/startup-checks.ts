@@ -15,7 +15,7 @@ const log = createLogger("main:startup-checks");
 const LISTING_TIMEOUT_MS = 5000;
 const run = promisify(execFile);
 
-/** Programs that may hold the camera; of several that run, the first in the list is named. */
+/** Programs that may hold the camera; if several are running, the first in the list is reported. */
 const CONFLICTING_PROGRAMS: Record<string, [processName: string, label: string][]> = {
   win32: [
     ["dinocapture.exe", "DinoCapture"],
@@ -132,7 +132,7 @@ export async function showAppleSiliconTranslationWarning(shell: Shell, window: S
     defaultButton: 0,
     cancelButton: 1,
   });
-  // The page is to offer the native build, not the one that runs.
+  // Request the native build, not the running architecture.
   if (answer === 0) await openUpdateDownload(shell, "arm64");
 }
 

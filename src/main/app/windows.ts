@@ -35,7 +35,7 @@ export function createSplashWindow(shell: Shell): ShellWindow {
     logoAddress(shell.folders.application),
   );
   splash.load(DATA_TEXT_HTML_UTF8_PREFIX + encodeURIComponent(page)).catch((error: Error) => {
-    // Boot may be faster than its own splash.
+    // Not an error if boot has closed the splash already.
     if (sharedState.splashWindow === splash) log.warn("Splash load failed", { error: error.message });
   });
   return splash;
@@ -143,7 +143,7 @@ export function openWifiDecoderPage(shell: Shell): DecoderPage {
   };
 }
 
-/** Never fails. Without a browser nobody could see or close the window, so the program says why and ends. */
+/** Never rejects. If the window cannot be shown at all, reports the error and quits. */
 export async function loadPage(shell: Shell, window: ShellWindow, address: string): Promise<void> {
   try {
     await window.load(address);

@@ -31,6 +31,6 @@ test.each<[string, unknown, unknown]>([
   expect(ipcErrorDetails(thrown)).toEqual(details);
 });
 
-test("an error without a message is named by its text", () => {
+test("an error without a message is converted to a string", () => {
   expect([new TypeError(), "no camera", null].map(errorMessage)).toEqual(["TypeError", "no camera", "null"]);
 });

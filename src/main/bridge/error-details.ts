@@ -2,7 +2,7 @@ import type { IpcErrorDetails } from "../../shared/contract/index.ts";
 
 const MAX_LEVELS = 4;
 
-/** What the page may know of an error, gathered along its chain of causes; an outer value wins. */
+/** Collects the error fields for the page along the cause chain; the outermost value wins. */
 export function ipcErrorDetails(thrown: unknown): IpcErrorDetails | undefined {
   const details: IpcErrorDetails = {};
   let current = thrown;

@@ -21,6 +21,6 @@ test.each<[string, unknown, unknown]>([
   ],
   ["ui:load-capillaroscopy-with-camera", { submissionId: "s1" }, { submissionId: "<redacted>" }],
   ["camera:select", { key: "usb-1" }, { key: "usb-1" }],
-])("%s leaves the computer without secrets or names", (channel, payload, reported) => {
+])("%s is reported without secrets or names", (channel, payload, reported) => {
   expect(redactIpcPayload(channel, payload)).toEqual(reported);
 });

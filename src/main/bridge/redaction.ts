@@ -34,7 +34,7 @@ function originAndPath(address: unknown): string {
   }
 }
 
-/** The payload of a failed request as it may leave the computer in an error report. */
+/** Masks the payload of a failed request for a crash report. */
 export function redactIpcPayload(channel: string, payload: unknown): unknown {
   if (channel === "proxy:save") {
     const request = isRecord(payload) ? payload : {};

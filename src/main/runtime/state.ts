@@ -25,7 +25,7 @@ export interface SharedState {
   appConfig: AppConfig | null;
 
   localStack: LocalStackManager | null;
-  /** In local mode also set after a failed start, with `error` telling why. */
+  /** In local mode also set after a failed start, with the reason in `error`. */
   localRuntime: LocalRuntimeInfo | null;
   /** Set when the main window must show an error page. `reason` is empty unless the user can remedy the cause. */
   localStackError: { reason: string } | null;

@@ -44,7 +44,7 @@ test.each([
   ["/help?x=1", "help", "text/html; charset=UTF-8"],
   [() => fileAddress("/_capture_", "session/a b+c.jpeg"), "photo", "image/jpeg"],
   [() => fileAddress("/_file_/", "calibrations/ruler.JPG"), "ruler", "image/jpeg"],
-])("%s is answered", async (path, text, type) => {
+])("%s is served", async (path, text, type) => {
   const response = await ask(typeof path === "string" ? path : path());
   expect([response.status, await response.text(), response.headers.get("content-type")]).toEqual([
     200,
@@ -53,7 +53,7 @@ test.each([
   ]);
 });
 
-test("a photo comes small for a list, or as it is when it cannot be read", async () => {
+test("a thumbnail is served, or the original file if it cannot be decoded", async () => {
   const create = { width: 1600, height: 1200, channels: 3, background: "#d9a183" } as const;
   await sharp({ create }).jpeg().toFile(join(session, "large.jpeg"));
   const thumbnail = async (name: string) => {
@@ -106,7 +106,7 @@ test.each([
   ["bytes=-", 416, "bytes */100", 0],
   ["bytes=0-1,4-5", 416, "bytes */100", 0],
   ["bytes=99999999999999999999-", 416, "bytes */100", 0],
-])("a video answers the range %s", async (range, status, contentRange, length) => {
+])("a video request with the range %s", async (range, status, contentRange, length) => {
   const address = fileAddress("/_file_", "session/take.mp4");
   const headers: Record<string, string> = range === null ? {} : { range };
   const response = await ask(address, { headers });

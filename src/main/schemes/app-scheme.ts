@@ -91,7 +91,7 @@ function createResponse(body: Body, contentType: string, headers: Record<string,
 }
 const notFound = () => createResponse("Not found", "text/plain; charset=UTF-8", {}, 404);
 
-/** Whether a path lies in a folder, or is the folder itself. */
+/** Whether a path is inside a folder, or is the folder itself. */
 export function isInsideDirectory(root: string, candidate: string): boolean {
   const path = relative(root, candidate);
   return !isAbsolute(path) && !path.startsWith("..");

@@ -30,7 +30,7 @@ const register = (changes = {}) =>
     ...changes,
   });
 
-test("paths with special characters stay one word of the command line", () => {
+test("paths with special characters stay one command-line argument", () => {
   const entry = buildLinuxProtocolDesktopEntry({
     scheme: "orbelle",
     executablePath: "/opt/my $app",
@@ -71,7 +71,7 @@ test("the first registration writes the entry, the second only confirms it", asy
   expect(commands).toEqual(confirmation);
 });
 
-test("the desktop's answer decides, not the exit code", async () => {
+test("success depends on the queried handler, not on the exit code", async () => {
   handler = "other.desktop";
   expect(await register()).toMatchObject({
     registered: false,
@@ -95,6 +95,6 @@ test.each([
     { runCommand: () => ({ ...done, status: 3, stderr: "no desktop\n" }) },
     "xdg-mime exited with status 3: no desktop",
   ],
-])("a refusal is a result: %o", async (changes, error) => {
+])("invalid options return an error: %o", async (changes, error) => {
   expect(await register(changes)).toMatchObject({ registered: false, error });
 });

@@ -36,7 +36,7 @@ export interface LinuxProtocolRegistration {
 function defaultRunCommand(command: string, args: string[]): Promise<CommandResult> {
   return new Promise((resolve) => {
     execFile(command, args, { timeout: COMMAND_TIMEOUT_MS, windowsHide: true }, (error, stdout, stderr) => {
-      // A number is the exit status; anything else means that it did not start or ran out of time.
+      // A number is the exit status; anything else is a spawn failure or a timeout.
       const status = error ? error.code : 0;
       if (typeof status === "number") resolve({ status, stdout, stderr });
       else resolve({ status: null, stdout, stderr, error: error ?? undefined });
@@ -91,7 +91,7 @@ function resolveDataHome(dataHome: string | undefined): string {
   return isAbsolute(folder) ? folder : join(homedir(), ".local", "share");
 }
 
-/** Makes the program the desktop's handler of its URL scheme; every failure is a result. */
+/** Makes the program the desktop's handler of its URL scheme. Returns failures instead of throwing. */
 export async function registerLinuxProtocolClient(
   options: LinuxProtocolClientOptions,
 ): Promise<LinuxProtocolRegistration> {

@@ -92,7 +92,7 @@ test("an image that never ends is dropped at the limit", async () => {
   expect(cancelled).toHaveBeenCalled();
 });
 
-test("a submission image may lie in the user's network, up to exactly the limit", async () => {
+test("a submission image may be hosted in the user's network, up to exactly the limit", async () => {
   const body = new Uint8Array(20 * 1024 * 1024);
   const fetch = async () => new Response(body);
   const found = await resolveImageProxyResponse("https://10.0.0.1/a.jpg", fetch, options);

@@ -30,7 +30,7 @@ function parseNotes(body: string): Map<string, string> {
   return notes;
 }
 
-/** Reads `updates.xml`; what cannot be read is left out. */
+/** Reads `updates.xml`; malformed entries are skipped. */
 export function parseUpdateManifest(xml: string): UpdateManifest {
   // Comments in the manifest can contain example releases.
   const text = xml.replace(/<!--[\s\S]*?-->/g, "");
@@ -51,7 +51,7 @@ function parseLatestVersionFromXml(text: string): string | null {
   return parseSemver(version) ? version : null;
 }
 
-/** What the page shows of a newer release; null when the program is up to date. */
+/** Builds the update notice for the page; null when the program is up to date. */
 export function buildPendingUpdate(
   currentVersion: string,
   { latestVersion, releases }: UpdateManifest,

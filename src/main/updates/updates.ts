@@ -16,7 +16,7 @@ const DOWNLOAD_URL = `${DEPLOYMENT.webSite}/software/vistrel/`;
 const UPDATES_XML_URL = process.env.ORBELLE_UPDATES_XML_URL || `${DOWNLOAD_URL}updates.xml`;
 const TIMEOUT_MS = 5000;
 
-/** Asks once per start whether a newer release exists. Failures are only logged. */
+/** Checks once per start whether a newer release exists. Failures are only logged. */
 export async function checkForUpdatesOnStartup(shell: Shell, window: ShellWindow): Promise<void> {
   const currentVersion = shell.version;
   if (!parseSemver(currentVersion) || !sharedState.settingsStore) return;

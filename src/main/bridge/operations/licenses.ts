@@ -10,7 +10,7 @@ export const LICENSE_ROOT = `${RENDERER_ROOT}/licenses`;
 const POSTGRES_PREFIX = "./licenses/postgresql/";
 const POSTGRES_LICENSE_FILE_NAMES = ["server_license.txt", "commandlinetools_3rd_party_licenses.txt"];
 
-/** Reads one notice text below `licenseRoot`; PostgreSQL's own also from where it is installed. */
+/** Reads a licence text below `licenseRoot`. PostgreSQL's texts fall back to its installation folder. */
 export async function readLicense(
   licenseRoot: string,
   folders: Pick<Folders, "application" | "resources">,

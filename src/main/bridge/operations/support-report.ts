@@ -91,7 +91,7 @@ function describeSession({ capturesCount, captures }: SessionInfo) {
   };
 }
 
-/** What support needs to know; never a name or a password. */
+/** The settings that matter for support, without user names or passwords. */
 function describeSettings(settings: AppSettings) {
   const manual = settings.proxyMode === "manual";
   return {

@@ -27,10 +27,14 @@ const toBase64 = (bytes: Uint8Array) =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64");
 const fromBase64 = (text: string) => new Uint8Array(Buffer.from(text, "base64"));
 
-/** A guest can tamper with its preload script's encoding, so its messages may be malformed. */
+const TEXT_FIELDS = ["kind", "channel", "name", "address"];
+
+/** Null for a malformed message, which a guest can send by tampering with its preload script's encoding. */
 function parseMessage(text: string): FromPage | null {
   try {
-    return decodeText(text, fromBase64) as FromPage | null;
+    const message = decodeText(text, fromBase64) as Record<string, unknown>;
+    const fields = TEXT_FIELDS.filter((field) => field in message);
+    return fields.every((field) => typeof message[field] === "string") ? (message as FromPage) : null;
   } catch {
     return null;
   }

@@ -47,11 +47,15 @@ export class Embedding {
     return this.#frames.has(frameId);
   }
 
-  /** A guest may not load the application origin: it would then share the page's process and origin. */
+  /**
+   * A guest may not load the application origin, with which it would share the page's process and origin. Nor may it
+   * go back to the empty start page, which stays in its history.
+   */
   allows(frameId: string, address: string): boolean {
     const guest = this.guests.get(frameId);
-    if (guest) return !this.#deps.addresses.isOwn(address) && guest.mayNavigate(address);
-    if (this.#deps.addresses.isOwn(address)) return true;
+    const isOwn = this.#deps.addresses.isOwn(address);
+    if (guest) return !isOwn && address !== EMPTY_GUEST_URL && guest.mayNavigate(address);
+    if (isOwn) return true;
     return this.#options !== undefined && (address === EMPTY_GUEST_URL || this.#options.admits(address));
   }
 

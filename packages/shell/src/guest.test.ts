@@ -6,9 +6,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CookieChange, Guest } from "./api.ts";
+import type { ProtocolSession } from "./browser/connection.ts";
 import type { GuestContents } from "./guest.ts";
 import { EMPTY_GUEST_URL } from "./page/wire.ts";
-import { evaluate, HOME, PAGE, startTestShell, type TestShell } from "./test-shell.ts";
+import { evaluate, HOME, PAGE, session as sessionOf, startTestShell, type TestShell } from "./test-shell.ts";
 
 const PAGE_HEADERS = {
   "Content-Type": "text/html",
@@ -46,6 +47,12 @@ afterAll(async () => {
 
 const embed = (address: string) =>
   `document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}", sandbox: "${SANDBOX}" }))`;
+
+/** Resolves whether the navigation commits or is cancelled. */
+const nextNavigationEnds = (session: ProtocolSession) =>
+  new Promise((resolve) => {
+    session.once("Page.frameStartedNavigating", () => session.once("Page.frameStoppedLoading", resolve));
+  });
 
 async function openEmptyGuest() {
   const window = await running.openPage({ guests: { bridge: running.bridge, admits: () => false } });
@@ -99,7 +106,9 @@ test("a site that is not admitted receives no request", async () => {
   const open = await running.openPage();
   const strict = await running.openPage({ guests: { bridge: "", admits: () => false } });
   for (const window of [open, strict]) {
-    await evaluate(window, `new Promise((resolve) => { ${embed(site)}; setTimeout(resolve, 500); })`);
+    const stopped = nextNavigationEnds(sessionOf(window));
+    await evaluate(window, embed(site));
+    await stopped;
   }
   expect(asked).not.toHaveBeenCalled();
 });
@@ -166,6 +175,45 @@ test("a guest can neither replace the page, nor load the application, nor close 
   await Promise.all([once(guest, "ready"), guest.run(`location.href = "/next"`)]);
   expect(closing).not.toHaveBeenCalled();
   expect(window.contents.address).toBe(PAGE);
+});
+
+test("malformed messages of a guest are dropped", async () => {
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${site}/start`);
+  const popups: string[] = [];
+  guest.on("popup", (address) => popups.push(address));
+  const unprintable = { toString: 0 };
+  const messages = [
+    ...["command", "popup", "external-link"].map((kind) => ({
+      kind,
+      name: unprintable,
+      address: unprintable,
+    })),
+    null,
+    { kind: "popup", address: "last" },
+  ];
+  await guest.run(`for (const text of ${JSON.stringify(messages.map((message) => JSON.stringify(message)))}) {
+    JSON.stringify = () => text;
+    open();
+  }`);
+  await expect.poll(() => popups).toEqual(["last"]);
+});
+
+test("going back from the first document does not report the empty start page as a link", async () => {
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${site}/start`);
+  await guest.run(
+    `new Promise((loaded) => document.readyState === "complete" ? loaded() : (onload = () => loaded()))`,
+  );
+  const requested: string[] = [];
+  guest.on("navigate", (event, address) => {
+    requested.push(address);
+    event.cancel();
+  });
+  const stopped = nextNavigationEnds((guest as GuestContents).session!);
+  await guest.run("history.back()");
+  await stopped;
+  expect([requested, guest.address]).toEqual([[], `${site}/start`]);
 });
 
 test("links that the browser cannot load, and browser keys, are reported", async () => {

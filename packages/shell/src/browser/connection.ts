@@ -80,7 +80,8 @@ export class BrowserConnection {
         const text = (unfinished.length === 1 ? unfinished[0]! : Buffer.concat(unfinished)).toString("utf8");
         unfinished.length = 0;
         start = end + 1;
-        this.#receive(JSON.parse(text) as Incoming);
+        // Deferred, so that a listener that throws cannot discard the rest of the chunk.
+        process.nextTick(() => this.#receive(JSON.parse(text) as Incoming));
       }
       if (start < chunk.length) unfinished.push(chunk.subarray(start));
     });

@@ -39,7 +39,9 @@ export function resolveCloudUrl(value: unknown, base = cloudWebviewBaseUrl()): U
   const text = safeString(value);
   if (!text || !URL.canParse(base) || !URL.canParse(text, base)) return null;
   const url = new URL(text, base);
-  return url.origin === new URL(base).origin ? url : null;
+  const { origin, protocol } = new URL(base);
+  // A blob URL has the origin of its creator.
+  return url.origin === origin && url.protocol === protocol ? url : null;
 }
 
 /** A URL's path below the base path, without a trailing slash, plus its query. Empty for a foreign URL. */

@@ -3,7 +3,7 @@ import type { Guest } from "@vistrel/shell";
 import type { GuestEvents } from "../../shared/contract/index.ts";
 import { sharedState } from "../runtime/state.ts";
 import { cloudWebviewBaseUrl, resolveCloudUrl, usesLocalWebviewSessionCookies } from "./addresses.ts";
-import { TOKEN_PARAMETER } from "./log.ts";
+import { TOKEN_KEY, TOKEN_PARAMETER } from "./log.ts";
 
 /** The token that guests receive in the URL fragment; empty when signed out and in cookie mode. */
 export function fragmentToken(): string {
@@ -17,6 +17,12 @@ function authenticatedCloudWebviewUrl(target: URL, token: string): string {
   const profile = JSON.stringify(sharedState.cloudService?.getSession().user ?? {});
   const hash = `${TOKEN_PARAMETER}${encodeURIComponent(token)}&__orbelle_profile=${encodeURIComponent(profile)}`;
   return Object.assign(new URL(target), { hash }).href;
+}
+
+/** Whether the URL hands the web application a token other than the desktop's. */
+function carriesForeignToken(url: URL): boolean {
+  const token = new URLSearchParams(url.hash.slice(1)).get(TOKEN_KEY);
+  return token !== null && token !== fragmentToken();
 }
 
 /** One web view: the page that it should show, and the token that its current document has received. */
@@ -33,8 +39,15 @@ export class CloudGuest {
       if (!address.includes(TOKEN_PARAMETER)) this.forgetSession();
     });
     contents.on("navigated", (address, inPage) => {
-      if (inPage && resolveCloudUrl(address) && !address.includes(TOKEN_PARAMETER))
-        this.#desiredUrl = address;
+      const url = resolveCloudUrl(address);
+      if (!url) return;
+      if (inPage) {
+        if (!address.includes(TOKEN_PARAMETER)) this.#desiredUrl = address;
+      } else if (carriesForeignToken(url)) {
+        // From a link, a history entry or a load that began before a sign-out. Both sides must have the same user.
+        url.hash = "";
+        this.load(url).catch(() => {});
+      }
     });
     contents.once("destroyed", () => this.#request.abort());
   }

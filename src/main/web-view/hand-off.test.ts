@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { injectWebviewToken } from "./hand-off.ts";
 import { loadCloudWebviewUrl } from "./navigation.ts";
+import { signOut } from "./sign-in.ts";
 import { BASE, setUpWebView } from "./test-fixture.ts";
 
 const FRAGMENT =
@@ -34,6 +35,23 @@ test("the token goes only to the web application's own origin", async () => {
   await loadCloudWebviewUrl(guest, "https://login.clinic.example/help");
   await loadCloudWebviewUrl(guest, "https://other.example/");
   expect(contents.loaded).toEqual(["https://login.clinic.example/help"]);
+});
+
+test("a document with another user's token is loaded again with the desktop's", async () => {
+  const { contents } = await setUpWebView({}, "a+/=");
+  await contents.show(`${BASE}_/1#x=1&%5F_orbelle_token=other`);
+  await expect.poll(() => contents.address).toBe(`${BASE}_/1${FRAGMENT}`);
+  expect(contents.loaded).toHaveLength(1);
+});
+
+test("a sign-out during the first load does not leave the web view signed in", async () => {
+  const { shell, contents, guest } = await setUpWebView({}, "a+/=");
+  contents.load.mockReturnValueOnce(new Promise(() => {}));
+  void loadCloudWebviewUrl(guest, BASE);
+  await signOut(shell, "logout");
+  await new Promise(setImmediate);
+  await contents.show(BASE + FRAGMENT);
+  await expect.poll(() => contents.address).toBe(BASE);
 });
 
 test("without a web application there is no hand-off", async () => {

@@ -89,6 +89,19 @@ describe("when the web application opens another patient", () => {
     expect(await upload(3)).toMatchObject({ organizationId: "study", submissionId: "second" });
   });
 
+  it("a slow response is dropped once the user has returned to the capture screen", async () => {
+    const { page, emit, answers, settled, asked } = await openCloudPage();
+    const slow = held();
+    answers.getSubmission = () => slow.response.then(() => ({ id: "second", name: "of-second" }));
+    await page.locator("#modeCloudTab").click();
+    await emit("onLoadCapillaroscopyWithCameraRequest", { organizationId: "study", submissionId: "second" });
+    await expect.poll(() => asked("getSubmission")).toHaveLength(1);
+    await page.locator("#modeCaptureTab").click();
+    slow.release();
+    await settled();
+    expect(await page.locator("#capillaroscopyContext").textContent()).not.toContain("of-second");
+  });
+
   it("a photo that is not saved is kept unless the user gives it up", async () => {
     const { page, takePhoto, upload, emit, answers, context, settled, asked } = await editSubmission();
     await takePhoto();

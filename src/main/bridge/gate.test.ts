@@ -177,6 +177,18 @@ test("the page changes neither the proxy nor the benchmark's result with the set
   });
 });
 
+test.each(["ui:create-capillaroscopy-with-camera", "ui:load-capillaroscopy-with-camera"] as const)(
+  "a guest may use %s only while the web view is visible",
+  async (channel) => {
+    const request = () => ask(channel, { submissionId: "s1" }, top(guest.address, guest));
+    settings.lastUiMode = "capture";
+    expect(await request()).toMatchObject({ ok: false, error: "The web view is not visible" });
+    expect(send).not.toHaveBeenCalled();
+    settings.lastUiMode = "cloud";
+    expect(await request()).toMatchObject({ ok: true });
+  },
+);
+
 test("a capillaroscopy from the web application is remembered and handed to the page", async () => {
   const request = { organizationId: " o2 ", projectId: "p2", folderId: "", patientId: 7 };
   await ask("ui:create-capillaroscopy-with-camera", request);

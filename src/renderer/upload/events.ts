@@ -16,6 +16,7 @@ import { selectedOrganizationId } from "./dialog-state.ts";
 import { refreshFoldersForSelectedProject } from "./folder-tree.ts";
 import { renderCloudUploadDefaults, syncSubmissionNameAutoManagedFlag } from "./submission-fields.ts";
 import {
+  cancelPendingWebAppRequest,
   handleCreateCapillaroscopyRequest,
   handleLoadCapillaroscopyRequest,
   showRequestFailure,
@@ -43,6 +44,7 @@ function registerFieldEvents() {
 }
 
 function registerButtonEvents() {
+  dom.modeCaptureTab.addEventListener("click", cancelPendingWebAppRequest);
   dom.loginButton.addEventListener("click", () => void doLogin());
   dom.logoutButton.addEventListener("click", () => void doLogout());
   dom.openUploadDialogButton.addEventListener("click", () => void openUploadDialog());

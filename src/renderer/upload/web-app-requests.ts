@@ -26,6 +26,11 @@ function beginRequest(): () => boolean {
   return () => generation !== requestGeneration || isDestinationLocked();
 }
 
+/** A slow request must not change the patient once the user has chosen to go on with the current examination. */
+export function cancelPendingWebAppRequest() {
+  requestGeneration++;
+}
+
 export async function handleCreateCapillaroscopyRequest(request: CreateCapillaroscopyWithCameraRequest) {
   const isDropped = beginRequest();
   // The main process has stored the request's organization, project and folder as the last upload destination.

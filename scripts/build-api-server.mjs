@@ -1,11 +1,10 @@
-// Builds the API server into dist/api-server/: one bundle beside its launcher, configuration and migrations.
+// Builds the API server into a folder: one bundle beside its launcher, configuration and migrations.
 import { cp } from "node:fs/promises";
 import { join } from "node:path";
 import { build } from "esbuild";
 
-export async function buildApiServer(common) {
+export async function buildApiServer(common, target) {
   const source = join(common.absWorkingDir, "packages/api-server");
-  const target = join(common.absWorkingDir, "dist/api-server");
   await build({
     ...common,
     entryPoints: [join(source, "src/main.ts")],

@@ -1,12 +1,12 @@
-// Builds the DOCX renderer into dist/docx-renderer/, in the layout in which local mode looks for the library.
+// Builds the DOCX renderer into a folder, in the layout in which local mode looks for the library.
 import { join } from "node:path";
 import { build } from "esbuild";
 
-export async function buildDocxRenderer(common) {
+export async function buildDocxRenderer(common, target) {
   await build({
     ...common,
     entryPoints: [join(common.absWorkingDir, "packages/docx-renderer/src/lib.ts")],
-    outfile: join(common.absWorkingDir, "dist/docx-renderer/dist/src/lib.js"),
+    outfile: join(target, "dist/src/lib.js"),
     platform: "node",
     format: "esm",
     target: "node20",

@@ -1,9 +1,9 @@
-// Generates the quality models into build/generated-resources/models, where a development run looks for them.
+// Generates the quality models into a folder.
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { build } from "esbuild";
 
-export async function buildModels(root) {
+export async function buildModels(root, folder) {
   // Node.js 20 cannot import TypeScript.
   const { outputFiles } = await build({
     stdin: {
@@ -16,7 +16,6 @@ export async function buildModels(root) {
     write: false,
   });
   const models = await import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
-  const folder = join(root, "build/generated-resources/models");
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, models.PROBLEMS_MODEL_FILE_STEM), models.buildProblemsModel());
   await writeFile(join(folder, models.LEVEL_MODEL_FILE_STEM), models.buildLevelModel());

@@ -1,4 +1,4 @@
-// Builds the page into dist/page/: script and styles, and the fonts and icons that they use.
+// Builds the page into a folder: script and styles, and the fonts and icons that they use.
 import { cp, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -6,7 +6,6 @@ import { build } from "esbuild";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const source = join(root, "src/renderer");
-const target = join(root, "dist/page");
 const packageFolder = (name) => join(root, "node_modules", name);
 
 /** Builds an inline SVG sprite of the icons that markup and code refer to as "#icon-NAME". */
@@ -22,7 +21,7 @@ async function iconSprite(...texts) {
   return `<svg hidden>\n${symbols.join("\n")}\n</svg>`;
 }
 
-export async function buildPage(common) {
+export async function buildPage(common, target) {
   await build({
     ...common,
     entryPoints: {

@@ -1,8 +1,8 @@
-// Builds the web application into dist/web-app/.
+// Builds the web application into a folder.
 import { join } from "node:path";
 import { build } from "esbuild";
 
-export async function buildWebApp(common) {
+export async function buildWebApp(common, target) {
   const source = join(common.absWorkingDir, "packages/web-app/src");
   await build({
     ...common,
@@ -11,7 +11,7 @@ export async function buildWebApp(common) {
       { in: join(source, "main.tsx"), out: "app" },
       { in: join(source, "app.css"), out: "app" },
     ],
-    outdir: join(common.absWorkingDir, "dist/web-app"),
+    outdir: target,
     platform: "browser",
     format: "esm",
     target: "chrome120",

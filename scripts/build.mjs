@@ -12,7 +12,6 @@ import { buildWebApp } from "./build-web-app.mjs";
 import { writeDependencyNotices } from "./dependency-notices.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
-const dist = join(root, "dist");
 
 /** Loaded from node_modules at run time: native addons, WebAssembly, and CommonJS that requires Node.js modules. */
 export const external = [
@@ -38,14 +37,18 @@ async function besideMain() {
   return found;
 }
 
-export async function buildAll() {
-  const common = { absWorkingDir: root, bundle: true, sourcemap: "linked", logLevel: "warning" };
-  await buildPage(common);
-  await buildApiServer(common);
-  await buildModels(root);
-  await buildWebApp(common);
-  await buildDocxRenderer(common);
-  // Built last: prepare.mjs takes the date of main.js as the date of a complete build.
+const common = { absWorkingDir: root, bundle: true, sourcemap: "linked", logLevel: "warning" };
+
+/** Builds the servers and the web application of local mode, each into a subfolder. */
+export async function buildLocalMode(folder) {
+  await buildApiServer(common, join(folder, "api-server"));
+  await buildWebApp(common, join(folder, "web-app"));
+  await buildDocxRenderer(common, join(folder, "docx-renderer"));
+}
+
+/** Builds the page and the main process. `embedded` holds the JSON texts of `EMBEDDED_TEXTS`. */
+export async function buildProgram(dist, embedded = { appConfig: "", localApiConfig: "" }) {
+  await buildPage(common, join(dist, "page"));
   await build({
     ...common,
     entryPoints: [join(root, "src/main/main.ts"), ...(await besideMain())].map((file) => ({
@@ -58,8 +61,18 @@ export async function buildAll() {
     target: "node20",
     splitting: true,
     external,
+    define: { BUILD_EMBEDDED_TEXTS: JSON.stringify(embedded) },
   });
-  writeDependencyNotices(root, dist);
+}
+
+/** The development build. */
+export async function buildAll() {
+  const dist = join(root, "dist");
+  await buildModels(root, join(root, "build/generated-resources/models"));
+  await buildLocalMode(dist);
+  // Built last: prepare.mjs takes the date of main.js as the date of a complete build.
+  await buildProgram(dist);
+  writeDependencyNotices(root, dist, join(dist, "page"));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

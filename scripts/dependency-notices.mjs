@@ -7,22 +7,22 @@ const ASSETS = ["@fontsource/ibm-plex-mono", "@fontsource/ibm-plex-sans", "lucid
 const NOTICE_FILE = /^(licen[sc]e|copying|notice|third-?party-?notices)/i;
 
 /** The packages whose code is in a bundle, according to the source maps. */
-function bundledPackages(dist) {
-  return readdirSync(dist, { recursive: true })
+function bundledPackages(built) {
+  return readdirSync(built, { recursive: true })
     .filter((file) => file.endsWith(".map"))
-    .flatMap((file) => JSON.parse(readFileSync(join(dist, file), "utf8")).sources)
+    .flatMap((file) => JSON.parse(readFileSync(join(built, file), "utf8")).sources)
     .flatMap((source) => /node_modules\/(?:.*node_modules\/)?(?:@[^/]+\/)?[^/]+/.exec(source)?.[0] ?? []);
 }
 
 /** The folders of the bundled packages and of all production dependencies, including indirect ones. */
-function shippedPackages(root, dist) {
+function shippedPackages(root, built) {
   const { packages } = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8"));
   const production = Object.entries(packages)
     .filter(([path, { dev, link }]) => path.includes("node_modules/") && !dev && !link)
     .map(([path]) => path);
   const paths = new Set([
     ...production,
-    ...bundledPackages(dist),
+    ...bundledPackages(built),
     ...ASSETS.map((name) => `node_modules/${name}`),
   ]);
   // The binary packages of other platforms are listed but not installed.
@@ -43,9 +43,9 @@ function noticeText(folder) {
   return read(NOTICE_FILE).join("\n\n") || (section.exec(read(/^readme/i).join("\n"))?.[0].trim() ?? "");
 }
 
-/** Call after everything else is built. */
-export function writeDependencyNotices(root, dist) {
-  const notices = shippedPackages(root, dist).map((folder) => {
+/** Call after all bundles have been built below the folder `built`. */
+export function writeDependencyNotices(root, built, pageFolder) {
+  const notices = shippedPackages(root, built).map((folder) => {
     const { name, version, license } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
     return `${name} ${version}: ${license ?? "see below"}\n\n${noticeText(folder)}\n`;
   });
@@ -54,6 +54,6 @@ export function writeDependencyNotices(root, dist) {
     readFileSync(join(root, "scripts/license-texts", `${name}.txt`), "utf8"),
   );
   const text = [...new Set(notices), ...gnuLicenses].join(`\n${"-".repeat(72)}\n\n`);
-  mkdirSync(join(dist, "page/licenses"), { recursive: true });
-  writeFileSync(join(dist, "page/licenses/DEPENDENCY-NOTICES.md"), text);
+  mkdirSync(join(pageFolder, "licenses"), { recursive: true });
+  writeFileSync(join(pageFolder, "licenses/DEPENDENCY-NOTICES.md"), text);
 }

@@ -26,6 +26,7 @@ const postgresql = {
 const program = [
   providing("chromium", "chromium", "google-chrome", "google-chrome-stable", "microsoft-edge"),
   providing("ffmpeg", "ffmpeg"),
+  providing("xdg-utils", "xdg-open"),
 ];
 const localMode = [...program, postgresql];
 const tests = [
@@ -35,11 +36,12 @@ const tests = [
   providing("libnss3-tools", "certutil"),
   providing("microsocks", "microsocks"),
   providing("openssl", "openssl"),
+  providing("procps", "pgrep"),
   providing("tinyproxy-bin", "tinyproxy"),
 ];
 
 /** The system packages that each way of running the project needs. */
-const SYSTEM_PACKAGES = { program, localMode, tests };
+const SYSTEM_PACKAGES = { packaging: [], program, localMode, tests };
 
 /** Returns whether the command succeeded. Its output goes to the terminal. */
 function run(command, args) {

@@ -80,6 +80,11 @@ export async function signInToApi(apiBaseUrl: string) {
           "idempotency-key": `"${randomUUID()}"`,
         });
       }
+      return id;
+    },
+
+    async report(submissionId: string): Promise<ArrayBuffer> {
+      return (await send(`submissions/${submissionId}/report`)).arrayBuffer();
     },
 
     /** Downloads every photo, by the name of its submission. */

@@ -91,13 +91,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   const child = spawn(process.execPath, [options.entry ?? MAIN], { cwd: home, env, stdio: "ignore" });
   const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
 
-  const log = () => {
-    const folder = join(userData, "logs");
-    if (!existsSync(folder)) return "";
-    return readdirSync(folder)
-      .map((file) => readFileSync(join(folder, file), "utf8"))
-      .join("");
-  };
+  const log = () => readLog(userData);
   let browser: Browser | undefined;
   const stop = async () => {
     child.kill("SIGTERM");
@@ -136,6 +130,14 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     await stop();
     throw new Error(`${(error as Error).message}\n${lines}`, { cause: error });
   }
+}
+
+export function readLog(userData: string): string {
+  const folder = join(userData, "logs");
+  if (!existsSync(folder)) return "";
+  return readdirSync(folder)
+    .map((file) => readFileSync(join(folder, file), "utf8"))
+    .join("");
 }
 
 /** Playwright listens to all network traffic. Each live frame would then be copied to it, at a second a frame. */

@@ -1,5 +1,9 @@
-/** A build may put JSON objects here; a text that does not begin with "{" embeds nothing. */
-export const EMBEDDED_TEXTS = { appConfig: "", localApiConfig: "" };
+/** Defined by the bundler (scripts/build.mjs), so undefined when tests run the sources. */
+declare const BUILD_EMBEDDED_TEXTS: { appConfig: string; localApiConfig: string } | undefined;
+
+/** JSON texts from `npm run package -- --config FILE`. A text that does not begin with "{" embeds nothing. */
+export const EMBEDDED_TEXTS =
+  typeof BUILD_EMBEDDED_TEXTS === "undefined" ? { appConfig: "", localApiConfig: "" } : BUILD_EMBEDDED_TEXTS;
 
 export function getEmbeddedAppConfig(): object | undefined {
   return parseEmbedded(EMBEDDED_TEXTS.appConfig, "app config");

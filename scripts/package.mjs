@@ -1,0 +1,35 @@
+// npm run package -- [--config FILE] [--output FOLDER]: builds a copy that runs without the checkout.
+import { existsSync, readFileSync, rmSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { parseArgs } from "node:util";
+import { install, root } from "./prepare.mjs";
+
+/** npm runs scripts in the project's folder, but the user's paths are relative to where npm was called. */
+const userPath = (path) => resolve(process.env.INIT_CWD ?? "", path);
+
+function readConfig(path) {
+  try {
+    const config = JSON.parse(readFileSync(path, "utf8"));
+    if (config?.constructor !== Object) throw new Error("not a JSON object");
+    return config;
+  } catch (error) {
+    throw new Error(`Cannot embed ${path}: ${error.message}`);
+  }
+}
+
+try {
+  const { values } = parseArgs({ options: { config: { type: "string" }, output: { type: "string" } } });
+  const config = values.config === undefined ? undefined : readConfig(userPath(values.config));
+  const name = config?.localMode === true ? "vistrel-local" : "vistrel";
+  const output = values.output ? userPath(values.output) : join(root, "build", name);
+  // Only the default folder is replaced: one that the user names may hold other files.
+  if (!values.output) rmSync(output, { recursive: true, force: true });
+  if (existsSync(output)) throw new Error(`${output} already exists.`);
+  install("packaging");
+  const { buildPackage } = await import("./build-package.mjs");
+  await buildPackage(output, config);
+  console.log(`Packaged into ${output}`);
+} catch (error) {
+  console.error(error.message);
+  process.exitCode = 1;
+}

@@ -1,6 +1,7 @@
 // From the photo to the patient's record, through the whole program and against the real server.
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { FrameLocator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { FingerSector, FingerType } from "../src/shared/constants.ts";
@@ -36,17 +37,19 @@ async function photograph(finger: FingerType, sector: FingerSector): Promise<Cap
   return takePhoto(page);
 }
 
-/** How the server must hold the photo: position and checksum. */
+const checksum = (path: string) => createHash("sha256").update(readFileSync(path)).digest("hex");
+
+/** How the server must hold the photo: position and checksum of the file. */
 const asStored = ({ path, metadata }: CaptureRecord) =>
-  `${metadata.finger}/${metadata.fingerSector} ${createHash("sha256").update(readFileSync(path)).digest("hex")}`;
+  `${metadata.finger}/${metadata.fingerSector} ${checksum(path)}`;
 
 async function storedPhotos(patientId: string): Promise<string[]> {
-  const rows = await cloud.api.sql<{ photo: string }>(
-    `SELECT image_type || '/' || quadrant || ' ' || encode(sha256, 'hex') AS photo
+  const rows = await cloud.api.sql<{ position: string; file: string }>(
+    `SELECT image_type || '/' || quadrant AS position, submission_id || '/' || images.id || '.jpg' AS file
      FROM images JOIN submissions ON submissions.id = submission_id WHERE patient_id = $1`,
     [patientId],
   );
-  return rows.map(({ photo }) => photo).sort();
+  return rows.map(({ position, file }) => `${position} ${checksum(join(cloud.api.filesDir, file))}`).sort();
 }
 
 const uploadStatus = (text: string) => page.locator("#uploadStatus", { hasText: text }).waitFor();

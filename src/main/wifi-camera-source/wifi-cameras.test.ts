@@ -12,9 +12,13 @@ import { type WifiPeers, WifiSession } from "./wifi-session.ts";
 const KEY = "wifi:dino_lite:simulated-1";
 
 async function openWifi(device: object = {}) {
-  const microscope = new SimulatedWifiMicroscope(
-    parseWifiDevice({ name: "Air", protocol: "dino_lite", modes: ["160x120@20", "96x64@10"], ...device }),
-  );
+  const script = parseWifiDevice({
+    name: "Air",
+    protocol: "dino_lite",
+    modes: ["160x120@20", "96x64@10"],
+    ...device,
+  });
+  const microscope = new SimulatedWifiMicroscope(script);
   const network: WifiNetwork = {
     id: "wlan0",
     address: "a",
@@ -43,7 +47,7 @@ async function openWifi(device: object = {}) {
     settings.includeWifiCameras = false;
     return service.wifi.applyWifiCameraPreference();
   };
-  return { ...opened, microscope, network, wifiNetworks, power, port, stream, switchOff };
+  return { ...opened, script, microscope, network, wifiNetworks, power, port, stream, switchOff };
 }
 
 test.each([
@@ -126,6 +130,17 @@ test("the button stays off across selections, and the magnification is forgotten
   await expect.poll(reading).toBeUndefined();
   reconnect();
   await expect.poll(reading).toBe(90);
+});
+
+test("a microscope that replaces the open one at its address is listed instead of streamed", async () => {
+  const { stream, script, microscope, payloads } = await openWifi();
+  await stream();
+  script.serial = "other";
+  microscope.play("unplug")();
+  await expect
+    .poll(() => payloads("camera:wifi-discovered").at(-1))
+    .toMatchObject({ cameras: [{ key: "wifi:dino_lite:other" }], activeCameraKey: null });
+  expect(payloads("camera:error")).toMatchObject([{ cameraKey: KEY }]);
 });
 
 test("USB image controls are refused", async () => {

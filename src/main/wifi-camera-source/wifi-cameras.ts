@@ -188,7 +188,11 @@ export class WifiCameras implements WifiCameraProvider {
     };
     return new DesktopWifiCameraSource(new WifiCameraSource(this.#networks), openDecoderPage, {
       frame: (frame) => session.receiveWifiFrame(frame, this.getWifiSource().framesPerSecond),
-      event: (event) => session.receiveEvent(event),
+      event: (event) => {
+        // Another microscope may have replaced this one, without a network change that the monitor could see.
+        if (event.type === "disconnected") this.#wifiDiscovery.resume();
+        session.receiveEvent(event);
+      },
       state: (state) => session.receiveState(state),
       recovering: (message) => session.recoverWifiCamera(message),
       error: (message) => session.failWifiCamera(message),

@@ -12,6 +12,7 @@ import { wifiFailureCategory } from "./health.ts";
 import type { WifiCameraEvent, WifiEncodedFrame } from "./types.ts";
 
 const MULTIPART = { "Content-Type": "multipart/x-mixed-replace;boundary=ffmpeg" };
+const UPGRADE = { Connection: "Upgrade", Upgrade: "websocket" };
 const notFound: RequestListener = (_request, response) => response.writeHead(404).end();
 
 function pipeFfmpeg(encoding: string, output: Writable) {
@@ -47,9 +48,9 @@ async function openSource(http: RequestListener, tcp = (socket: Socket): unknown
 
 /** A camera that has a description. */
 const described =
-  (routes: Record<string, RequestListener>): RequestListener =>
+  (routes: Record<string, RequestListener>, description = {}): RequestListener =>
   (request, response) => {
-    if (request.url === "/camera.json") response.end(JSON.stringify({ codec: "jpeg" }));
+    if (request.url === "/camera.json") response.end(JSON.stringify({ codec: "jpeg", ...description }));
     else if (routes[request.url!]) routes[request.url!]!(request, response);
     else response.writeHead(200, MULTIPART).flushHeaders();
   };
@@ -95,6 +96,7 @@ test("finds and splits ffmpeg's H.264 stream with several slices per picture", a
 test.each<[string, RequestListener]>([
   ["a router's page", (_request, response) => response.end("<html>")],
   ["a redirect", (_request, response) => response.writeHead(302, { Location: "http://127.0.0.1:1/" }).end()],
+  ["a protocol upgrade", (_request, response) => response.writeHead(101, UPGRADE).end()],
   ["an oversized description", (_request, response) => response.end(`{"codec":"jpeg"}${" ".repeat(1e6)}`)],
 ])("%s is no camera", async (_, http) => {
   const { source } = await openSource(http);
@@ -137,4 +139,55 @@ test("gives up on a camera that refuses its stream", async () => {
   await expect
     .poll(() => events)
     .toEqual([{ type: "disconnected", cause: "The camera responded with HTTP status 401" }]);
+});
+
+test("does not reconnect to another camera that has taken over the address", async () => {
+  const description = { serial: "first" };
+  const streams: Writable[] = [];
+  const stream: RequestListener = (_, response) => {
+    response.writeHead(200, MULTIPART).write(`--ffmpeg\r\n\r\n${description.serial}\r\n--ffmpeg`);
+    streams.push(response);
+  };
+  const { frames, events, selectFirst } = await openSource(
+    described({ "/?action=stream": stream }, description),
+  );
+  await selectFirst();
+  await expect.poll(() => frames).toHaveLength(1);
+  description.serial = "second";
+  streams[0]!.destroy();
+  await expect
+    .poll(() => events.at(-1))
+    .toEqual({ type: "disconnected", cause: expect.stringContaining("no longer connected") });
+  expect(frames.map(({ bytes }) => String(bytes))).toEqual(["first"]);
+});
+
+test("coalesces a flood of events and keeps the last magnification", async () => {
+  const flood = Array.from(
+    { length: 10_000 },
+    (_, n) => `{"type":"button"}\n{"type":"magnification","magnification":${n + 1}}\n`,
+  );
+  const { events, selectFirst } = await openSource(
+    described({ "/events": (_, response) => response.write(flood.join("")) }),
+  );
+  await selectFirst();
+  await expect.poll(() => events).toContainEqual(expect.objectContaining({ magnification: 10_000 }));
+  expect(events).toContainEqual({ type: "hardware-capture-pressed" });
+  expect(events.length).toBeLessThan(1000);
+});
+
+test.each(["", "<html>"])("the response %j is not a still picture", async (body) => {
+  const { source, selectFirst } = await openSource(
+    described({ "/still.jpg": (_, response) => response.end(body) }),
+  );
+  await selectFirst();
+  await expect.poll(() => source.state.connected).toBe(true);
+  expect(await source.captureJpeg()).toBeUndefined();
+});
+
+test("removes control characters and impossible frame rates from a description", async () => {
+  const resolutions = [{ width: 640, height: 480, framesPerSecond: 1e9 }];
+  const { source } = await openSource(described({}, { name: "Air\0\nScope", resolutions }));
+  expect((await source.probe()).cameras).toMatchObject([
+    { name: "AirScope", streamOptions: [{ resolutions: [{ width: 640, framesPerSecond: 0 }] }] },
+  ]);
 });

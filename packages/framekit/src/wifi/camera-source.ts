@@ -1,7 +1,8 @@
 import { EventEmitter } from "node:events";
 import { setTimeout } from "node:timers/promises";
+import { isJpeg } from "../jpeg/segments.ts";
 import { type ConnectionListener, runConnection } from "./connection.ts";
-import { probeNetwork } from "./probe.ts";
+import { CameraReplacedError, probeNetwork } from "./probe.ts";
 import { HttpStatusError, httpRequest, PATHS, readBody, withTimeout } from "./sockets.ts";
 import {
   type ListWifiNetworks,
@@ -21,6 +22,10 @@ const RETRY_DELAY_MS = 500;
 const REQUEST_TIMEOUT_MS = 3000;
 /** Repeating the request would not change these responses. */
 const TERMINAL_STATUSES = [401, 403, 404];
+
+const isTerminal = (error: Error) =>
+  error instanceof CameraReplacedError ||
+  (error instanceof HttpStatusError && TERMINAL_STATUSES.includes(error.status));
 
 const RELEASED: WifiCameraState = {
   camera: null,
@@ -99,7 +104,8 @@ export class WifiCameraSource {
   /** Resolves to a still picture, or to nothing if the camera does not provide one. */
   async captureJpeg(): Promise<Uint8Array | undefined> {
     if (!this.#state.connected || !this.#state.camera?.described) return undefined;
-    return this.#request("GET", PATHS.still).catch(() => undefined);
+    const body = await this.#request("GET", PATHS.still).catch(() => undefined);
+    return body && isJpeg(body) ? body : undefined;
   }
 
   async setLed(mode: number): Promise<void> {
@@ -139,7 +145,7 @@ export class WifiCameraSource {
     while (!signal.aborted) {
       const error: Error = await runConnection(camera, mode, listener, signal).catch((thrown) => thrown);
       if (signal.aborted) return;
-      if (error instanceof HttpStatusError && TERMINAL_STATUSES.includes(error.status)) {
+      if (isTerminal(error)) {
         this.#setState({ ...this.#state, connected: false });
         listener.event({ type: "disconnected", cause: error.message });
         return;

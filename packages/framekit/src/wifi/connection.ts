@@ -1,6 +1,8 @@
 import type { Readable } from "node:stream";
+import { setTimeout } from "node:timers/promises";
 import { parseJsonObject, readEvent } from "./messages.ts";
 import { MultipartReader, multipartBoundary } from "./multipart.ts";
+import { assertSameCamera } from "./probe.ts";
 import { connectH264, httpRequest, PATHS, withTimeout } from "./sockets.ts";
 import {
   monotonicMicroseconds,
@@ -12,6 +14,7 @@ import {
 
 const IDLE_TIMEOUT_MS = 10_000;
 const MAX_EVENT_LENGTH = 4096;
+const EVENT_READ_INTERVAL_MS = 20;
 
 export interface ConnectionListener {
   /** Called once, before the first frame or event. */
@@ -37,6 +40,8 @@ export function runConnection(
     }
     const events = camera.described ? await httpRequest(camera, "GET", PATHS.events, scope) : null;
     const { stream, split } = await openVideo(camera, scope);
+    await assertSameCamera(camera, scope);
+    scope.throwIfAborted();
     listener.connected();
 
     const video = consume(stream, (chunk) => {
@@ -46,19 +51,23 @@ export function runConnection(
         listener.frame({ codec: camera.codec, bytes, receivedAtMicroseconds: monotonicMicroseconds() });
       }
     });
-    if (!events) return video;
-    let pending = "";
-    const eventsEnded = consume(events.setEncoding("utf8"), (chunk) => {
-      const lines = (pending + chunk).split("\n");
-      pending = lines.pop()!;
-      if (pending.length > MAX_EVENT_LENGTH) throw new Error("Invalid camera event: the line is too long");
-      for (const line of lines) {
-        scope.throwIfAborted();
-        const event = readEvent(parseJsonObject(line));
-        if (event) listener.event(event);
-      }
-    });
-    return Promise.race([video, eventsEnded]);
+    return events ? Promise.race([video, receiveEvents(events, listener, scope)]) : video;
+  });
+}
+
+/** Each read yields only the last event of each type and is followed by a pause, so a camera cannot flood the page. */
+function receiveEvents(stream: Readable, listener: ConnectionListener, signal: AbortSignal): Promise<never> {
+  let pending = "";
+  return consume(stream.setEncoding("utf8"), async (chunk) => {
+    const lines = (pending + chunk).split("\n");
+    pending = lines.pop()!;
+    if (pending.length > MAX_EVENT_LENGTH) throw new Error("Invalid camera event: the line is too long");
+    const events = lines.flatMap((line) => (line && readEvent(parseJsonObject(line))) || []);
+    for (const event of new Map(events.map((event) => [event.type, event])).values()) {
+      signal.throwIfAborted();
+      listener.event(event);
+    }
+    await setTimeout(EVENT_READ_INTERVAL_MS);
   });
 }
 
@@ -73,7 +82,7 @@ async function openVideo(camera: WifiCamera, signal: AbortSignal) {
   return { stream, split: (chunk: Buffer) => reader.push(chunk) };
 }
 
-async function consume(stream: Readable, receive: (chunk: Buffer) => void): Promise<never> {
-  for await (const chunk of stream) receive(chunk);
+async function consume(stream: Readable, receive: (chunk: Buffer) => void | Promise<void>): Promise<never> {
+  for await (const chunk of stream) await receive(chunk);
   throw new Error("The camera closed the connection");
 }

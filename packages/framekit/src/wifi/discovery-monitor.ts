@@ -42,7 +42,7 @@ export class WifiDiscoveryMonitor {
     }
   }
 
-  /** Call after the computer has woken from sleep. */
+  /** Schedules a discovery. Call when the known cameras may be outdated, such as after the computer has slept. */
   resume(): void {
     this.#probeSoon("resume");
   }

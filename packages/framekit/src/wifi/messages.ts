@@ -3,6 +3,7 @@ import type { WifiCamera, WifiCameraEvent, WifiResolution } from "./types.ts";
 
 const MAX_TEXT_LENGTH = 100;
 const MAX_RESOLUTIONS = 64;
+const MAX_FRAME_RATE = 1000;
 const MAX_LED_MODES = 16;
 
 export type CameraDescription = Pick<
@@ -11,7 +12,13 @@ export type CameraDescription = Pick<
 > & { serial: string };
 
 const fieldsOf = (value: unknown) => Object(value) as Record<string, unknown>;
-const text = (value: unknown) => (typeof value === "string" ? value.trim().slice(0, MAX_TEXT_LENGTH) : "");
+const text = (value: unknown) =>
+  typeof value === "string"
+    ? value
+        .replace(/\p{Cc}/gu, "")
+        .trim()
+        .slice(0, MAX_TEXT_LENGTH)
+    : "";
 const positive = (value: unknown) =>
   Number.isFinite(value) && (value as number) > 0 ? (value as number) : 0;
 
@@ -47,7 +54,12 @@ export function readDescription(fields: Record<string, unknown>): CameraDescript
 
 function readResolution(value: unknown): WifiResolution {
   const { width, height, framesPerSecond } = fieldsOf(value);
-  return { width: positive(width), height: positive(height), framesPerSecond: positive(framesPerSecond) };
+  const rate = positive(framesPerSecond);
+  return {
+    width: positive(width),
+    height: positive(height),
+    framesPerSecond: rate <= MAX_FRAME_RATE ? rate : 0,
+  };
 }
 
 /** Null for an event of unknown type. */

@@ -31,6 +31,25 @@ const detectH264: Detector = async (endpoint, signal) => {
   return null;
 };
 
+export class CameraReplacedError extends Error {
+  override readonly name = "CameraReplacedError";
+
+  constructor() {
+    super("The selected camera is no longer connected. Refresh the device list and select it again.");
+  }
+}
+
+/**
+ * Rejects if another device now answers at the camera's address, whose pictures would get this camera's calibration.
+ * Call after connecting, when the ARP cache is current.
+ */
+export async function assertSameCamera(camera: WifiCamera, signal: AbortSignal): Promise<void> {
+  if (!camera.hardwareId) return;
+  const description = camera.described ? await fetchDescription(camera, signal) : null;
+  const hardwareId = description?.serial || (await hardwareAddress(camera.host));
+  if (hardwareId && hardwareId !== camera.hardwareId) throw new CameraReplacedError();
+}
+
 /** Finds out whether the network's gateway is a camera. Rejects if it is not. No other host is contacted. */
 export async function probeNetwork(network: WifiNetwork, signal: AbortSignal): Promise<WifiCamera> {
   const { gateway: host, ports } = network;
@@ -41,10 +60,11 @@ export async function probeNetwork(network: WifiNetwork, signal: AbortSignal): P
     if (!found) continue;
     const { serial, ...description } = found;
     // Calibrations are stored under this id, and different microscopes often use the same IP address.
-    const unit = serial || (await hardwareAddress(host)) || `${host}:${ports.http}`;
+    const hardwareId = serial || (await hardwareAddress(host));
     return {
       ...description,
-      stableId: `wifi:${description.protocol}:${unit}`,
+      stableId: `wifi:${description.protocol}:${hardwareId || `${host}:${ports.http}`}`,
+      hardwareId,
       host,
       ports,
       networkId: network.id,

@@ -35,6 +35,8 @@ export async function httpRequest(
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
     request({ host, port: ports.http, method, path, signal, agent: false }, resolve)
       .on("error", reject)
+      // After a "101 Switching Protocols" response, the request closes without a response or an error.
+      .on("close", () => reject(new Error("The camera closed the connection")))
       .end();
   });
   const { statusCode = 0 } = response;
@@ -56,7 +58,8 @@ export async function readBody(response: IncomingMessage, maxBytes: number): Pro
 
 /** Connects to the H.264 port. Aborting `signal` closes the connection. */
 export async function connectH264({ host, ports }: Endpoint, signal: AbortSignal): Promise<Socket> {
-  const socket = connect({ host, port: ports.h264, signal });
+  // An error that occurs before the caller starts to read is thrown by the first read.
+  const socket = connect({ host, port: ports.h264, signal }).on("error", () => {});
   await once(socket, "connect");
   return socket;
 }

@@ -34,6 +34,8 @@ export interface WifiCapabilities {
 
 export interface WifiCamera {
   stableId: string;
+  /** The serial number or MAC address of the device; empty if neither is known. */
+  hardwareId: string;
   name: string;
   identity: { model: string };
   protocol: string;

@@ -28,9 +28,9 @@ it("puts values in character for character and leaves placeholders without a val
 });
 
 it("words uploads as saves in local mode, where the text has such a twin", () => {
-  expect(localModeText("uploadOk")).toBe("Upload completed");
+  expect(localModeText("uploadError")).toBe("Upload failed");
   state.config = { localMode: true } as AppConfig;
-  expect(localModeText("uploadOk")).toBe("Save completed");
+  expect(localModeText("uploadError")).toBe("Save failed");
   expect(localModeText("startCapillaroscopyButton")).toBe("Start capillaroscopy");
 });
 

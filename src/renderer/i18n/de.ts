@@ -11,7 +11,6 @@ export const I18N_DE: TextTable = {
   settings: "Einstellungen",
   uploadButtonTop: "Hochladen",
   uploadButtonTopLocal: "Speichern",
-  newCapillaroscopy: "Neue Kapillaroskopie",
   discardCapillaroscopy: "Neue Kapillaroskopie verwerfen",
   finishCapillaroscopyButton: "Abschließen",
   modeTabsLabel: "Aufnahme- oder Cloud-Ansicht",
@@ -42,7 +41,6 @@ export const I18N_DE: TextTable = {
   sessionLoadTitle: "Sitzungsordner wird geladen",
   sessionLoadPreparing: "Bilder werden vorbereitet...",
   sessionLoadProgress: "Bild {current} von {total} wird gelesen...",
-  sessionLoadCompleted: "{count} Bilder geladen.",
   sessionLoadFailed: "Der gewählte Sitzungsordner konnte nicht geladen werden.",
   sessionLoadNoPicturesTitle: "Keine Sitzungsbilder gefunden",
   sessionLoadNoPicturesMessage:
@@ -82,10 +80,7 @@ export const I18N_DE: TextTable = {
   cameraStatusRecovering: "Die Kamera liefert kurzzeitig kein Bild; neuer Versuch...",
   cameraStatusDisconnected:
     "Die Kamera wurde getrennt oder antwortet nicht mehr. Bitte verbinden Sie die Kamera neu.",
-  cameraStatusAutoFormatSwitch:
-    "{camera} wurde auf {resolution} ({fps}) umgestellt, weil das Livebild nur {measuredFps} fps erreichte (< {targetFps})",
   cameraUnknownDevice: "Unbekannte Kamera",
-  cameraWord: "Kamera",
   cameraOptionNoCameras: "Keine Kameras gefunden",
   cameraStatusNoUsableNative: "Keine der angeschlossenen Kameras ist verwendbar.",
   cameraStatusNoUsableNativeSkipped:
@@ -235,7 +230,6 @@ export const I18N_DE: TextTable = {
     "Es sind nur Kalibrierungen verwendbar, die zur erkannten Vergrößerung passen.",
   gscopeModeTemperature: "Temperaturmodus",
   gscopeModeCapillary: "Kapillarmodus",
-  gscopeModeUnknown: "unbekannter Modus",
   gscopeNoControlConnection: "Es besteht keine Steuerverbindung zum Smart G-Scope.",
   gscopeFirmwareInfoUnavailable:
     "Die Angaben zu Firmware und Protokoll des Smart G-Scope konnten nicht gelesen werden.",
@@ -276,8 +270,6 @@ export const I18N_DE: TextTable = {
   magnificationUnknown: "Vergrößerung: ?",
   automaticMagnificationUsingSavedCalibration:
     "Die automatische Vergrößerung ist nicht verfügbar; es gilt die gespeicherte manuelle Kalibrierung „{source}“.",
-  automaticMagnificationUsingRecommendedCalibration:
-    "Die automatische Vergrößerung ist nicht verfügbar; es gilt die empfohlene Kalibrierung „{source}“.",
   calibrationAutomaticDefaultAvailable: "Automatische Kalibrierung aktiv",
   manualCalibrationOverrideWarningTitle: "Manuelle Kalibrierung gewählt",
   manualCalibrationOverrideWarningMessage:
@@ -314,7 +306,6 @@ export const I18N_DE: TextTable = {
     "Schalten Sie den Digitalzoom des G-Scope aus, bevor Sie eine Kalibrierung speichern.",
   appErrorCalibrationGscopeMagnificationMismatch:
     "Die Vergrößerung des G-Scope passt nicht zu dieser Kalibrierung.",
-  recommendedCalibrationLabel: "empfohlen",
   manualCalibrationLabel: "manuelle Kalibrierung",
   // Image quality and panoramic warnings
   abcdHighMagnificationWarning:
@@ -501,7 +492,6 @@ export const I18N_DE: TextTable = {
   authOpeningLogin: "Anmeldung wird geöffnet...",
   authLoginCancelled: "Anmeldung abgebrochen",
   // Upload and new capillaroscopy
-  uploadImagesCount: "{count} Bilder",
   uploadProgress: "Bilder werden hochgeladen: {done}/{total}...",
   uploadProgressLocal: "Bilder werden gespeichert: {done}/{total}...",
   cloudUploadTitle: "In die Cloud hochladen",
@@ -539,7 +529,6 @@ export const I18N_DE: TextTable = {
   uploadCapturesButtonLocal: "Aufnahmen speichern",
   uploadIdle: "Nicht hochgeladen",
   uploadIdleLocal: "Nicht gespeichert",
-  uploadOk: "Hochladen abgeschlossen",
   uploadError: "Hochladen fehlgeschlagen",
   uploadPartialFailureTitle: "Einige Bilder konnten nicht hochgeladen werden",
   uploadPartialFailureMessage:
@@ -549,7 +538,6 @@ export const I18N_DE: TextTable = {
   uploadVideosNotUploaded: "Videos werden nicht hochgeladen; sie bleiben im lokalen Sitzungsordner.",
   uploadVideosNotUploadedLocal:
     "Videos werden nicht in der lokalen Datenbank gespeichert; sie bleiben im Sitzungsordner.",
-  uploadOkLocal: "Speichern abgeschlossen",
   uploadErrorLocal: "Speichern fehlgeschlagen",
   uploadPartialFailureTitleLocal: "Einige Bilder konnten nicht gespeichert werden",
   uploadPartialFailureMessageLocal:
@@ -568,7 +556,6 @@ export const I18N_DE: TextTable = {
   validationIdentifierDigitsOnly:
     "Geben Sie 1 bis 4 Ziffern ein (nur Ziffern, keine Buchstaben oder Sonderzeichen)",
   defaultSubmissionPrefix: "Kapillaroskopie",
-  uploadNoPermissionCreatePatients: "Sie dürfen in diesem Arbeitsbereich keine Patienten anlegen",
   uploadPromptPatientIdRequired: "Geben Sie die ID des neuen Patienten ein",
   uploadPromptPatientId: "Patienten-ID eingeben (leer lassen, um sie automatisch zu vergeben):",
   uploadPatientIdRequired: "Die Patienten-ID fehlt.",
@@ -578,12 +565,9 @@ export const I18N_DE: TextTable = {
     "Neuen Patienten anlegen? Eine Patienten-ID müssen Sie nicht eingeben: Der Patient erhält die nächste freie Nummer der Datenbank. Notieren Sie diese Nummer an einem anderen Ort zusammen mit Vorname, Nachname und Aktenzeichen des Patienten, falls Sie sie später brauchen.",
   uploadCreatingPatient: "Patient wird angelegt...",
   uploadPatientCreated: "Patient angelegt",
-  uploadNoPermissionCreateProjects: "Sie dürfen in diesem Arbeitsbereich keine Projekte anlegen",
   uploadPromptProjectName: "Name des Projekts:",
   uploadCreatingProject: "Projekt wird angelegt...",
   uploadProjectCreated: "Projekt angelegt",
-  uploadSelectProjectFirst: "Wählen Sie zuerst ein Projekt",
-  uploadNoPermissionCreateFolders: "Sie dürfen im gewählten Projekt keine Ordner anlegen",
   uploadPromptFolderName: "Name des Ordners:",
   uploadCreatingFolder: "Ordner wird angelegt...",
   uploadFolderCreated: "Ordner angelegt",

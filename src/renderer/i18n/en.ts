@@ -10,7 +10,6 @@ export const I18N_EN = {
   settings: "Settings",
   uploadButtonTop: "Upload",
   uploadButtonTopLocal: "Save",
-  newCapillaroscopy: "New Capillaroscopy",
   discardCapillaroscopy: "Discard new capillaroscopy",
   finishCapillaroscopyButton: "Finish",
   modeTabsLabel: "Capture or cloud view",
@@ -41,7 +40,6 @@ export const I18N_EN = {
   sessionLoadTitle: "Loading session folder",
   sessionLoadPreparing: "Preparing images...",
   sessionLoadProgress: "Reading {current} of {total} pictures...",
-  sessionLoadCompleted: "Loaded {count} pictures.",
   sessionLoadFailed: "Could not load the selected session folder.",
   sessionLoadNoPicturesTitle: "No Session Pictures Found",
   sessionLoadNoPicturesMessage:
@@ -79,10 +77,7 @@ export const I18N_EN = {
     "Could not get a video stream after 30 seconds. Close other camera apps and reconnect the device.",
   cameraStatusRecovering: "Temporary camera read failure; retrying...",
   cameraStatusDisconnected: "Camera disconnected or stopped responding. Please reconnect the camera.",
-  cameraStatusAutoFormatSwitch:
-    "Auto-switched {camera} to {resolution} ({fps}) because measured preview was {measuredFps} fps (< {targetFps})",
   cameraUnknownDevice: "Unknown camera",
-  cameraWord: "Camera",
   cameraOptionNoCameras: "No cameras detected",
   cameraStatusNoUsableNative: "No usable cameras from native backend.",
   cameraStatusNoUsableNativeSkipped:
@@ -226,7 +221,6 @@ export const I18N_EN = {
   gscopeMatchingCalibrationOnlyTitle: "Only calibrations matching the detected magnification can be used.",
   gscopeModeTemperature: "temperature mode",
   gscopeModeCapillary: "capillary mode",
-  gscopeModeUnknown: "unknown mode",
   gscopeNoControlConnection: "No Smart G-Scope control connection is active.",
   gscopeFirmwareInfoUnavailable: "Smart G-Scope firmware/protocol information could not be read.",
   gscopeNativeControlsUnavailable:
@@ -266,8 +260,6 @@ export const I18N_EN = {
   magnificationUnknown: "Magnification: ?",
   automaticMagnificationUsingSavedCalibration:
     "Automatic magnification is unavailable; using the saved manual calibration “{source}”.",
-  automaticMagnificationUsingRecommendedCalibration:
-    "Automatic magnification is unavailable; using the recommended calibration “{source}”.",
   calibrationAutomaticDefaultAvailable: "Automatic calibration active",
   manualCalibrationOverrideWarningTitle: "Manual Calibration Selected",
   manualCalibrationOverrideWarningMessage:
@@ -301,7 +293,6 @@ export const I18N_EN = {
   appErrorCalibrationGscopeZoomActive: "Disable G-Scope digital zoom before saving a physical calibration.",
   appErrorCalibrationGscopeMagnificationMismatch:
     "The G-Scope magnification does not match this calibration.",
-  recommendedCalibrationLabel: "recommended",
   manualCalibrationLabel: "manual calibration",
   // Image quality and panoramic warnings
   abcdHighMagnificationWarning:
@@ -484,7 +475,6 @@ export const I18N_EN = {
   authOpeningLogin: "Opening login...",
   authLoginCancelled: "Login cancelled",
   // Upload and new capillaroscopy
-  uploadImagesCount: "{count} images",
   uploadProgress: "Uploading {done}/{total} images...",
   uploadProgressLocal: "Saving {done}/{total} images...",
   cloudUploadTitle: "Cloud Upload",
@@ -522,7 +512,6 @@ export const I18N_EN = {
   uploadCapturesButtonLocal: "Save Captures",
   uploadIdle: "Not uploaded",
   uploadIdleLocal: "Not saved",
-  uploadOk: "Upload completed",
   uploadError: "Upload failed",
   uploadPartialFailureTitle: "Some images could not be uploaded",
   uploadPartialFailureMessage:
@@ -532,7 +521,6 @@ export const I18N_EN = {
   uploadVideosNotUploaded: "Videos are not uploaded; they stay in the local session folder.",
   uploadVideosNotUploadedLocal:
     "Videos are not saved to the local database; they stay in the session folder.",
-  uploadOkLocal: "Save completed",
   uploadErrorLocal: "Save failed",
   uploadPartialFailureTitleLocal: "Some images could not be saved",
   uploadPartialFailureMessageLocal:
@@ -549,7 +537,6 @@ export const I18N_EN = {
   submissionNameInvalidFormat: "Invalid submission name format",
   validationIdentifierDigitsOnly: "Enter 1 to 4 digits only (numbers only, no letters or symbols)",
   defaultSubmissionPrefix: "Capillaroscopy",
-  uploadNoPermissionCreatePatients: "You don't have permission to create patients in this workspace",
   uploadPromptPatientIdRequired: "Please enter the new patient ID",
   uploadPromptPatientId: "Enter patient ID (or leave empty for auto-generated ID):",
   uploadPatientIdRequired: "Patient ID is required.",
@@ -559,12 +546,9 @@ export const I18N_EN = {
     "Create new patient? It is not necessary to enter a patient ID. The patient will be created using the next patient number in the database. Remember to record the assigned patient number with the patient's first name, last name and patient record ID in a separate place in case you need it in the future.",
   uploadCreatingPatient: "Creating patient...",
   uploadPatientCreated: "Patient created",
-  uploadNoPermissionCreateProjects: "You don't have permission to create projects in this workspace",
   uploadPromptProjectName: "Project name:",
   uploadCreatingProject: "Creating project...",
   uploadProjectCreated: "Project created",
-  uploadSelectProjectFirst: "Select a project first",
-  uploadNoPermissionCreateFolders: "You don't have permission to create folders in the selected project",
   uploadPromptFolderName: "Folder name:",
   uploadCreatingFolder: "Creating folder...",
   uploadFolderCreated: "Folder created",

@@ -11,7 +11,6 @@ export const I18N_ES: TextTable = {
   settings: "Configuración",
   uploadButtonTop: "Subir",
   uploadButtonTopLocal: "Guardar",
-  newCapillaroscopy: "Nueva capilaroscopia",
   discardCapillaroscopy: "Descartar nueva capilaroscopia",
   finishCapillaroscopyButton: "Finalizar",
   modeTabsLabel: "Vista de captura o de la nube",
@@ -42,7 +41,6 @@ export const I18N_ES: TextTable = {
   sessionLoadTitle: "Cargando la carpeta de sesión",
   sessionLoadPreparing: "Preparando las imágenes...",
   sessionLoadProgress: "Leyendo la imagen {current} de {total}...",
-  sessionLoadCompleted: "Se han cargado {count} imágenes.",
   sessionLoadFailed: "No se pudo cargar la carpeta de sesión seleccionada.",
   sessionLoadNoPicturesTitle: "No se encontraron imágenes de sesión",
   sessionLoadNoPicturesMessage:
@@ -83,10 +81,7 @@ export const I18N_ES: TextTable = {
   cameraStatusRecovering: "Fallo momentáneo al leer la cámara; reintentando...",
   cameraStatusDisconnected:
     "La cámara se ha desconectado o ha dejado de responder. Vuelva a conectar la cámara.",
-  cameraStatusAutoFormatSwitch:
-    "{camera} se ha cambiado a {resolution} ({fps}) porque la imagen en directo solo alcanzaba {measuredFps} fps (< {targetFps})",
   cameraUnknownDevice: "Cámara desconocida",
-  cameraWord: "Cámara",
   cameraOptionNoCameras: "No se detectan cámaras",
   cameraStatusNoUsableNative: "Ninguna de las cámaras conectadas se puede usar.",
   cameraStatusNoUsableNativeSkipped:
@@ -234,7 +229,6 @@ export const I18N_ES: TextTable = {
     "Solo se pueden usar calibraciones que correspondan al aumento detectado.",
   gscopeModeTemperature: "modo de temperatura",
   gscopeModeCapillary: "modo capilar",
-  gscopeModeUnknown: "modo desconocido",
   gscopeNoControlConnection: "No hay conexión de control con el Smart G-Scope.",
   gscopeFirmwareInfoUnavailable: "No se pudo leer la información de firmware y protocolo del Smart G-Scope.",
   gscopeNativeControlsUnavailable:
@@ -274,8 +268,6 @@ export const I18N_ES: TextTable = {
   magnificationUnknown: "Aumento: ?",
   automaticMagnificationUsingSavedCalibration:
     "El aumento automático no está disponible; se usa la calibración manual guardada «{source}».",
-  automaticMagnificationUsingRecommendedCalibration:
-    "El aumento automático no está disponible; se usa la calibración recomendada «{source}».",
   calibrationAutomaticDefaultAvailable: "Calibración automática activa",
   manualCalibrationOverrideWarningTitle: "Calibración manual seleccionada",
   manualCalibrationOverrideWarningMessage:
@@ -311,7 +303,6 @@ export const I18N_ES: TextTable = {
   appErrorCalibrationGscopeZoomActive:
     "Desactive el zoom digital del G-Scope antes de guardar una calibración física.",
   appErrorCalibrationGscopeMagnificationMismatch: "El aumento del G-Scope no corresponde a esta calibración.",
-  recommendedCalibrationLabel: "recomendada",
   manualCalibrationLabel: "calibración manual",
   // Image quality and panoramic warnings
   abcdHighMagnificationWarning:
@@ -496,7 +487,6 @@ export const I18N_ES: TextTable = {
   authOpeningLogin: "Abriendo el inicio de sesión...",
   authLoginCancelled: "Inicio de sesión cancelado",
   // Upload and new capillaroscopy
-  uploadImagesCount: "{count} imágenes",
   uploadProgress: "Subiendo {done}/{total} imágenes...",
   uploadProgressLocal: "Guardando {done}/{total} imágenes...",
   cloudUploadTitle: "Subir a la nube",
@@ -534,7 +524,6 @@ export const I18N_ES: TextTable = {
   uploadCapturesButtonLocal: "Guardar capturas",
   uploadIdle: "Sin subir",
   uploadIdleLocal: "Sin guardar",
-  uploadOk: "Subida completada",
   uploadError: "Error al subir",
   uploadPartialFailureTitle: "Algunas imágenes no se pudieron subir",
   uploadPartialFailureMessage:
@@ -544,7 +533,6 @@ export const I18N_ES: TextTable = {
   uploadVideosNotUploaded: "Los vídeos no se suben; permanecen en la carpeta local de la sesión.",
   uploadVideosNotUploadedLocal:
     "Los vídeos no se guardan en la base de datos local; permanecen en la carpeta de la sesión.",
-  uploadOkLocal: "Guardado completado",
   uploadErrorLocal: "Error al guardar",
   uploadPartialFailureTitleLocal: "Algunas imágenes no se pudieron guardar",
   uploadPartialFailureMessageLocal:
@@ -562,7 +550,6 @@ export const I18N_ES: TextTable = {
   submissionNameInvalidFormat: "El formato del nombre de la capilaroscopia no es válido",
   validationIdentifierDigitsOnly: "Introduzca de 1 a 4 dígitos (solo números, sin letras ni símbolos)",
   defaultSubmissionPrefix: "Capilaroscopia",
-  uploadNoPermissionCreatePatients: "No tiene permiso para crear pacientes en este espacio de trabajo",
   uploadPromptPatientIdRequired: "Introduzca el ID del nuevo paciente",
   uploadPromptPatientId: "Introduzca el ID del paciente (déjelo vacío para generarlo automáticamente):",
   uploadPatientIdRequired: "Falta el ID del paciente.",
@@ -572,12 +559,9 @@ export const I18N_ES: TextTable = {
     "¿Crear un nuevo paciente? No es necesario introducir un ID: el paciente recibirá el siguiente número de la base de datos. Anote ese número, junto con el nombre, los apellidos y el número de historia clínica del paciente, en otro lugar por si lo necesita más adelante.",
   uploadCreatingPatient: "Creando el paciente...",
   uploadPatientCreated: "Paciente creado",
-  uploadNoPermissionCreateProjects: "No tiene permiso para crear proyectos en este espacio de trabajo",
   uploadPromptProjectName: "Nombre del proyecto:",
   uploadCreatingProject: "Creando el proyecto...",
   uploadProjectCreated: "Proyecto creado",
-  uploadSelectProjectFirst: "Seleccione antes un proyecto",
-  uploadNoPermissionCreateFolders: "No tiene permiso para crear carpetas en el proyecto seleccionado",
   uploadPromptFolderName: "Nombre de la carpeta:",
   uploadCreatingFolder: "Creando la carpeta...",
   uploadFolderCreated: "Carpeta creada",

@@ -11,7 +11,6 @@ export const I18N_IT: TextTable = {
   settings: "Impostazioni",
   uploadButtonTop: "Carica",
   uploadButtonTopLocal: "Salva",
-  newCapillaroscopy: "Nuova capillaroscopia",
   discardCapillaroscopy: "Scarta nuova capillaroscopia",
   finishCapillaroscopyButton: "Concludi",
   modeTabsLabel: "Vista di acquisizione o cloud",
@@ -42,7 +41,6 @@ export const I18N_IT: TextTable = {
   sessionLoadTitle: "Caricamento della cartella di sessione",
   sessionLoadPreparing: "Preparazione delle immagini...",
   sessionLoadProgress: "Lettura dell'immagine {current} di {total}...",
-  sessionLoadCompleted: "Caricate {count} immagini.",
   sessionLoadFailed: "Impossibile caricare la cartella di sessione selezionata.",
   sessionLoadNoPicturesTitle: "Nessuna immagine di sessione trovata",
   sessionLoadNoPicturesMessage:
@@ -81,10 +79,7 @@ export const I18N_IT: TextTable = {
     "Nessuna immagine ricevuta dopo 30 secondi. Chiudere le altre applicazioni per telecamere e ricollegare il dispositivo.",
   cameraStatusRecovering: "Errore momentaneo di lettura della telecamera; nuovo tentativo...",
   cameraStatusDisconnected: "La telecamera è stata scollegata o non risponde più. Ricollegare la telecamera.",
-  cameraStatusAutoFormatSwitch:
-    "{camera} è passata a {resolution} ({fps}) perché l'immagine dal vivo raggiungeva solo {measuredFps} fps (< {targetFps})",
   cameraUnknownDevice: "Telecamera sconosciuta",
-  cameraWord: "Telecamera",
   cameraOptionNoCameras: "Nessuna telecamera rilevata",
   cameraStatusNoUsableNative: "Nessuna delle telecamere collegate è utilizzabile.",
   cameraStatusNoUsableNativeSkipped:
@@ -235,7 +230,6 @@ export const I18N_IT: TextTable = {
     "Si possono usare solo calibrazioni che corrispondono all'ingrandimento rilevato.",
   gscopeModeTemperature: "modalità temperatura",
   gscopeModeCapillary: "modalità capillare",
-  gscopeModeUnknown: "modalità sconosciuta",
   gscopeNoControlConnection: "Nessuna connessione di controllo con lo Smart G-Scope.",
   gscopeFirmwareInfoUnavailable: "Impossibile leggere i dati di firmware e protocollo dello Smart G-Scope.",
   gscopeNativeControlsUnavailable:
@@ -275,8 +269,6 @@ export const I18N_IT: TextTable = {
   magnificationUnknown: "Ingrandimento: ?",
   automaticMagnificationUsingSavedCalibration:
     "L'ingrandimento automatico non è disponibile; si usa la calibrazione manuale salvata «{source}».",
-  automaticMagnificationUsingRecommendedCalibration:
-    "L'ingrandimento automatico non è disponibile; si usa la calibrazione consigliata «{source}».",
   calibrationAutomaticDefaultAvailable: "Calibrazione automatica attiva",
   manualCalibrationOverrideWarningTitle: "Calibrazione manuale selezionata",
   manualCalibrationOverrideWarningMessage:
@@ -313,7 +305,6 @@ export const I18N_IT: TextTable = {
     "Disattivare lo zoom digitale del G-Scope prima di salvare una calibrazione fisica.",
   appErrorCalibrationGscopeMagnificationMismatch:
     "L'ingrandimento del G-Scope non corrisponde a questa calibrazione.",
-  recommendedCalibrationLabel: "consigliata",
   manualCalibrationLabel: "calibrazione manuale",
   // Image quality and panoramic warnings
   abcdHighMagnificationWarning:
@@ -502,7 +493,6 @@ export const I18N_IT: TextTable = {
   authOpeningLogin: "Apertura dell'accesso...",
   authLoginCancelled: "Accesso annullato",
   // Upload and new capillaroscopy
-  uploadImagesCount: "{count} immagini",
   uploadProgress: "Caricamento di {done}/{total} immagini...",
   uploadProgressLocal: "Salvataggio di {done}/{total} immagini...",
   cloudUploadTitle: "Carica nel cloud",
@@ -540,7 +530,6 @@ export const I18N_IT: TextTable = {
   uploadCapturesButtonLocal: "Salva acquisizioni",
   uploadIdle: "Non caricata",
   uploadIdleLocal: "Non salvata",
-  uploadOk: "Caricamento completato",
   uploadError: "Caricamento non riuscito",
   uploadPartialFailureTitle: "Impossibile caricare alcune immagini",
   uploadPartialFailureMessage:
@@ -550,7 +539,6 @@ export const I18N_IT: TextTable = {
   uploadVideosNotUploaded: "I video non vengono caricati; restano nella cartella locale della sessione.",
   uploadVideosNotUploadedLocal:
     "I video non vengono salvati nel database locale; restano nella cartella della sessione.",
-  uploadOkLocal: "Salvataggio completato",
   uploadErrorLocal: "Salvataggio non riuscito",
   uploadPartialFailureTitleLocal: "Impossibile salvare alcune immagini",
   uploadPartialFailureMessageLocal:
@@ -568,8 +556,6 @@ export const I18N_IT: TextTable = {
   submissionNameInvalidFormat: "Il formato del nome della capillaroscopia non è valido",
   validationIdentifierDigitsOnly: "Inserire da 1 a 4 cifre (solo numeri, senza lettere né simboli)",
   defaultSubmissionPrefix: "Capillaroscopia",
-  uploadNoPermissionCreatePatients:
-    "Non si dispone dell'autorizzazione per creare pazienti in questo spazio di lavoro",
   uploadPromptPatientIdRequired: "Inserire l'ID del nuovo paziente",
   uploadPromptPatientId: "Inserire l'ID del paziente (lasciare vuoto per generarlo automaticamente):",
   uploadPatientIdRequired: "L'ID del paziente è obbligatorio.",
@@ -579,14 +565,9 @@ export const I18N_IT: TextTable = {
     "Creare un nuovo paziente? Non è necessario inserire un ID: il paziente riceverà il numero successivo del database. Annotare altrove questo numero insieme a nome, cognome e numero di cartella clinica del paziente, nel caso servisse in futuro.",
   uploadCreatingPatient: "Creazione del paziente...",
   uploadPatientCreated: "Paziente creato",
-  uploadNoPermissionCreateProjects:
-    "Non si dispone dell'autorizzazione per creare progetti in questo spazio di lavoro",
   uploadPromptProjectName: "Nome del progetto:",
   uploadCreatingProject: "Creazione del progetto...",
   uploadProjectCreated: "Progetto creato",
-  uploadSelectProjectFirst: "Selezionare prima un progetto",
-  uploadNoPermissionCreateFolders:
-    "Non si dispone dell'autorizzazione per creare cartelle nel progetto selezionato",
   uploadPromptFolderName: "Nome della cartella:",
   uploadCreatingFolder: "Creazione della cartella...",
   uploadFolderCreated: "Cartella creata",

@@ -11,7 +11,6 @@ export const I18N_SK: TextTable = {
   settings: "Nastavenia",
   uploadButtonTop: "Nahrať",
   uploadButtonTopLocal: "Uložiť",
-  newCapillaroscopy: "Nová kapilaroskopia",
   discardCapillaroscopy: "Zahodiť novú kapilaroskopiu",
   finishCapillaroscopyButton: "Dokončiť",
   modeTabsLabel: "Zobrazenie snímania alebo cloudu",
@@ -42,7 +41,6 @@ export const I18N_SK: TextTable = {
   sessionLoadTitle: "Načítava sa priečinok sedenia",
   sessionLoadPreparing: "Pripravujú sa obrázky...",
   sessionLoadProgress: "Číta sa obrázok {current} z {total}...",
-  sessionLoadCompleted: "Načítané obrázky: {count}.",
   sessionLoadFailed: "Vybraný priečinok sedenia sa nepodarilo načítať.",
   sessionLoadNoPicturesTitle: "Nenašli sa žiadne obrázky sedenia",
   sessionLoadNoPicturesMessage:
@@ -81,10 +79,7 @@ export const I18N_SK: TextTable = {
     "Ani po 30 sekundách neprišiel žiadny obraz. Zatvorte iné programy na prácu s kamerou a zariadenie znova pripojte.",
   cameraStatusRecovering: "Krátky výpadok obrazu z kamery; skúša sa znova...",
   cameraStatusDisconnected: "Kamera bola odpojená alebo prestala odpovedať. Znova ju pripojte.",
-  cameraStatusAutoFormatSwitch:
-    "Kamera {camera} bola prepnutá na {resolution} ({fps}), pretože živý obraz dosahoval len {measuredFps} fps (< {targetFps})",
   cameraUnknownDevice: "Neznáma kamera",
-  cameraWord: "Kamera",
   cameraOptionNoCameras: "Nenašli sa žiadne kamery",
   cameraStatusNoUsableNative: "Žiadna z pripojených kamier sa nedá použiť.",
   cameraStatusNoUsableNativeSkipped:
@@ -229,7 +224,6 @@ export const I18N_SK: TextTable = {
   gscopeMatchingCalibrationOnlyTitle: "Použiť možno len kalibrácie, ktoré zodpovedajú zistenému zväčšeniu.",
   gscopeModeTemperature: "teplotný režim",
   gscopeModeCapillary: "kapilárny režim",
-  gscopeModeUnknown: "neznámy režim",
   gscopeNoControlConnection: "So Smart G-Scope nie je nadviazané ovládacie spojenie.",
   gscopeFirmwareInfoUnavailable: "Údaje o firmvéri a protokole Smart G-Scope sa nepodarilo prečítať.",
   gscopeNativeControlsUnavailable:
@@ -269,8 +263,6 @@ export const I18N_SK: TextTable = {
   magnificationUnknown: "Zväčšenie: ?",
   automaticMagnificationUsingSavedCalibration:
     "Automatické zväčšenie nie je dostupné; používa sa uložená ručná kalibrácia „{source}“.",
-  automaticMagnificationUsingRecommendedCalibration:
-    "Automatické zväčšenie nie je dostupné; používa sa odporúčaná kalibrácia „{source}“.",
   calibrationAutomaticDefaultAvailable: "Automatická kalibrácia aktívna",
   manualCalibrationOverrideWarningTitle: "Vybraná ručná kalibrácia",
   manualCalibrationOverrideWarningMessage:
@@ -304,7 +296,6 @@ export const I18N_SK: TextTable = {
   appErrorCalibrationInvalidDistance: "Zadajte platnú vzdialenosť pre túto kalibráciu.",
   appErrorCalibrationGscopeZoomActive: "Pred uložením kalibrácie vypnite digitálny zoom G-Scope.",
   appErrorCalibrationGscopeMagnificationMismatch: "Zväčšenie G-Scope nezodpovedá tejto kalibrácii.",
-  recommendedCalibrationLabel: "odporúčaná",
   manualCalibrationLabel: "ručná kalibrácia",
   // Image quality and panoramic warnings
   abcdHighMagnificationWarning:
@@ -486,7 +477,6 @@ export const I18N_SK: TextTable = {
   authOpeningLogin: "Otvára sa prihlásenie...",
   authLoginCancelled: "Prihlásenie zrušené",
   // Upload and new capillaroscopy
-  uploadImagesCount: "Obrázky: {count}",
   uploadProgress: "Nahrávajú sa obrázky: {done}/{total}...",
   uploadProgressLocal: "Ukladajú sa obrázky: {done}/{total}...",
   cloudUploadTitle: "Nahrať do cloudu",
@@ -524,7 +514,6 @@ export const I18N_SK: TextTable = {
   uploadCapturesButtonLocal: "Uložiť snímky",
   uploadIdle: "Nenahrané",
   uploadIdleLocal: "Neuložené",
-  uploadOk: "Nahrávanie dokončené",
   uploadError: "Nahrávanie zlyhalo",
   uploadPartialFailureTitle: "Niektoré obrázky sa nepodarilo nahrať",
   uploadPartialFailureMessage:
@@ -533,7 +522,6 @@ export const I18N_SK: TextTable = {
   uploadNoCaptures: "Žiadne snímky na nahranie",
   uploadVideosNotUploaded: "Videá sa nenahrávajú; zostávajú v lokálnom priečinku sedenia.",
   uploadVideosNotUploadedLocal: "Videá sa neukladajú do lokálnej databázy; zostávajú v priečinku sedenia.",
-  uploadOkLocal: "Ukladanie dokončené",
   uploadErrorLocal: "Ukladanie zlyhalo",
   uploadPartialFailureTitleLocal: "Niektoré obrázky sa nepodarilo uložiť",
   uploadPartialFailureMessageLocal:
@@ -551,7 +539,6 @@ export const I18N_SK: TextTable = {
   submissionNameInvalidFormat: "Názov kapilaroskopie má neplatný formát",
   validationIdentifierDigitsOnly: "Zadajte 1 až 4 číslice (len čísla, bez písmen a symbolov)",
   defaultSubmissionPrefix: "Kapilaroskopia",
-  uploadNoPermissionCreatePatients: "V tomto pracovnom priestore nemáte oprávnenie vytvárať pacientov",
   uploadPromptPatientIdRequired: "Zadajte ID nového pacienta",
   uploadPromptPatientId: "Zadajte ID pacienta (ak ho necháte prázdne, vytvorí sa automaticky):",
   uploadPatientIdRequired: "Chýba ID pacienta.",
@@ -561,12 +548,9 @@ export const I18N_SK: TextTable = {
     "Vytvoriť nového pacienta? ID pacienta nie je potrebné zadať: pacient dostane nasledujúce číslo v databáze. Toto číslo si spolu s menom, priezviskom a číslom zdravotnej dokumentácie pacienta zaznamenajte na inom mieste pre prípad, že ho budete neskôr potrebovať.",
   uploadCreatingPatient: "Vytvára sa pacient...",
   uploadPatientCreated: "Pacient vytvorený",
-  uploadNoPermissionCreateProjects: "V tomto pracovnom priestore nemáte oprávnenie vytvárať projekty",
   uploadPromptProjectName: "Názov projektu:",
   uploadCreatingProject: "Vytvára sa projekt...",
   uploadProjectCreated: "Projekt vytvorený",
-  uploadSelectProjectFirst: "Najprv vyberte projekt",
-  uploadNoPermissionCreateFolders: "Vo vybranom projekte nemáte oprávnenie vytvárať priečinky",
   uploadPromptFolderName: "Názov priečinka:",
   uploadCreatingFolder: "Vytvára sa priečinok...",
   uploadFolderCreated: "Priečinok vytvorený",

@@ -22,7 +22,7 @@ describe("page text tables", () => {
   it("has a twin for each text that local mode words differently, with the same placeholders", () => {
     const en: Record<string, string> = I18N.en;
     const pairs = Object.keys(en).filter((key) => `${key}Local` in en);
-    expect(pairs).toHaveLength(14);
+    expect(pairs).toHaveLength(13);
     for (const key of pairs) expect(placeholders(en[`${key}Local`]!)).toEqual(placeholders(en[key]!));
   });
 });

@@ -37,7 +37,6 @@ async function bootstrap() {
     state.auth = record.auth;
     state.localRuntime = record.localRuntime ?? null;
     state.appVersion = safeString(record.appVersion) || "dev";
-    state.httpUserAgent = safeString(record.httpUserAgent);
     state.nativeDiagnostics = record.diagnostics?.nativeDiagnostics ?? null;
     state.cameras = record.cameras ?? [];
     state.captures = record.session?.captures ?? [];

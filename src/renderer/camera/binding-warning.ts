@@ -10,7 +10,7 @@ const VENDOR_LIBRARIES = {
 } as const;
 
 /** What is missing for the selected microscope when its maker's library did not load. */
-export function selectedVendorBindingWarning(): string | null {
+function selectedVendorBindingWarning(): string | null {
   const camera = currentSelectedCamera();
   const type = camera?.type.toUpperCase();
   if (!camera || camera.source === "wifi" || !type || !Object.hasOwn(VENDOR_LIBRARIES, type)) return null;

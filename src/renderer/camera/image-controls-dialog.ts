@@ -44,7 +44,7 @@ interface ControlRow {
 
 let rows: ControlRow[] = [];
 
-export function cameraControlError(error: unknown) {
+function cameraControlError(error: unknown) {
   const reason = error instanceof Error ? error.message : "";
   const text = translate("cameraControlsApplyFailed");
   setCameraStatus(reason ? `${text}: ${reason}` : text, "warning");
@@ -58,7 +58,7 @@ async function listControls(): Promise<{ scope: CameraScope | null; controls: Vi
 }
 
 /** Shows the button for every camera, with a dot when its picture is changed by stored settings. */
-export async function updateCameraControlsButton() {
+async function updateCameraControlsButton() {
   dom.openCameraControlsButton.classList.toggle("hidden", !state.selectedCameraKey);
   if (!state.selectedCameraKey) return;
   try {
@@ -75,7 +75,7 @@ export async function updateCameraControlsButton() {
 }
 
 /** Gives the selected camera what its user set before. Not waited for, and quiet: the picture is there either way. */
-export function restoreCameraLook() {
+export function restoreCameraPreferences() {
   applyPersistedCameraControls().catch(() => undefined);
   void updateCameraControlsButton();
 }
@@ -194,7 +194,7 @@ function showStoredMirroring() {
   dom.cameraMirrorVertical.checked = vertical;
 }
 
-export async function showCameraControlsDialog() {
+async function showCameraControlsDialog() {
   if (dom.cameraControlsDialog.open) return;
   const { scope, controls } = await listControls();
   const deviceKey = selectedCameraDeviceId();

@@ -16,7 +16,7 @@ import { resetPreviewMetrics } from "../preview/statistics.ts";
 import { replacePreviewCanvas } from "../preview/surface.ts";
 import { closePreviewPort } from "../preview/transport.ts";
 import { applyCameraWarningIfAny } from "./binding-warning.ts";
-import { restoreCameraLook } from "./image-controls-dialog.ts";
+import { restoreCameraPreferences } from "./image-controls-dialog.ts";
 import { applyCameraMirrorPreference, cancelPendingCameraControlRestore } from "./preferences.ts";
 import { chosenFormat, isWifi, populateCameraSelect, rememberManualSelection, sizeKey } from "./selects.ts";
 
@@ -53,7 +53,7 @@ export async function selectCurrentCamera({ userSelected = false } = {}) {
   // Delayed work must not open a device behind the cloud view.
   if (activeUiMode !== "capture") return;
   await openSelectedCamera();
-  restoreCameraLook();
+  restoreCameraPreferences();
 }
 
 async function openSelectedCamera() {

@@ -32,7 +32,7 @@ const FORMAT_RANKS: Readonly<Record<string, readonly [number, number]>> = {
   MJPEG: [2, 2],
 };
 
-export function cameraFormatPerformanceRank(format: CameraFormat): number {
+function cameraFormatPerformanceRank(format: CameraFormat): number {
   const directShow = state.nativeDiagnostics?.cameraBackend.toLowerCase() === "directshow";
   return FORMAT_RANKS[safeString(format.type).toUpperCase()]?.[directShow ? 0 : 1] ?? 1;
 }

@@ -118,7 +118,6 @@ const ELEMENTS = {
   // Cloud screen
   cloudWebview: "iframe",
   cloudLoadError: "element",
-  cloudLoadErrorMessage: "element",
   cloudLoadErrorHint: "element",
   cloudLoadErrorCode: "element",
   cloudLoadErrorAddress: "element",
@@ -224,7 +223,6 @@ const ELEMENTS = {
   localLoginPassword: "input",
   localLoginStatus: "element",
   localLoginCancelButton: "button",
-  localLoginSubmitButton: "button",
   // First administrator dialog
   localFirstSetupDialog: "dialog",
   localFirstSetupForm: "form",
@@ -234,7 +232,6 @@ const ELEMENTS = {
   localFirstSetupPasswordConfirm: "input",
   localFirstSetupStatus: "element",
   localFirstSetupCancelButton: "button",
-  localFirstSetupSubmitButton: "button",
   // Text prompt dialog
   textPromptDialog: "dialog",
   textPromptTitle: "element",
@@ -284,8 +281,7 @@ const ELEMENTS = {
 
 type ElementOf<Tag> = Tag extends keyof HTMLElementTagNameMap ? HTMLElementTagNameMap[Tag] : HTMLElement;
 
-export type Dom = { [Id in keyof typeof ELEMENTS]: ElementOf<(typeof ELEMENTS)[Id]> } & {
-  pageTitle: HTMLElement | null;
+type Dom = { [Id in keyof typeof ELEMENTS]: ElementOf<(typeof ELEMENTS)[Id]> } & {
   subtitle: HTMLElement | null;
 };
 
@@ -295,7 +291,7 @@ export type Dom = { [Id in keyof typeof ELEMENTS]: ElementOf<(typeof ELEMENTS)[I
  */
 export const dom = {} as Dom;
 
-export function requireElement(id: string): HTMLElement {
+function requireElement(id: string): HTMLElement {
   const element = document.getElementById(id);
   if (!element) throw new Error(`Missing required element: #${id}`);
   return element;
@@ -304,6 +300,5 @@ export function requireElement(id: string): HTMLElement {
 /** Fills `dom`. The first step of the start-up: nothing else on the page works without it. */
 export function connectElements() {
   for (const id of Object.keys(ELEMENTS)) Object.assign(dom, { [id]: requireElement(id) });
-  dom.pageTitle = document.querySelector<HTMLElement>(".topbar h1");
   dom.subtitle = document.querySelector<HTMLElement>(".subtitle");
 }

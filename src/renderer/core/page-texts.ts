@@ -22,7 +22,7 @@ export function applyI18nAttributes(translations: TextTable) {
   }
 }
 
-export function setTextForI18nKey(key: TextKey, value: string) {
+function setTextForI18nKey(key: TextKey, value: string) {
   const element = document.querySelector(`[data-i18n="${key}"]`);
   if (element && value) element.textContent = value;
 }

@@ -21,7 +21,7 @@ export function previewPlaceholderShows(text: string): boolean {
 }
 
 /** Tags the element with the text's key, if it has one, so that a language change translates the text. */
-function writeFollowing(element: HTMLElement, text: string, keys: readonly TextKey[]) {
+function setTranslatableText(element: HTMLElement, text: string, keys: readonly TextKey[]) {
   const key = keys.find((candidate) => translate(candidate) === text);
   element.textContent = text;
   if (key) element.dataset.i18n = key;
@@ -31,14 +31,17 @@ function writeFollowing(element: HTMLElement, text: string, keys: readonly TextK
 
 function fillPlaceholder(title: string, text: string, camera: "pending" | "stopped" | "lost") {
   const lost = camera === "lost";
-  const key = writeFollowing(placeholderText(), text, [
+  const key = setTranslatableText(placeholderText(), text, [
     "previewNoCamera",
     "previewWaitingCamera",
     "cameraStatusDisconnected",
     "cameraStatusFirstFrameTimeout",
     "cameraStatusStopped",
   ]);
-  writeFollowing(placeholderTitle(), title, ["cameraStatusNoCamerasDetected", "cameraStatusGenericError"]);
+  setTranslatableText(placeholderTitle(), title, [
+    "cameraStatusNoCamerasDetected",
+    "cameraStatusGenericError",
+  ]);
   placeholderState = camera === "pending" ? "shown" : "camera-closed";
   dom.previewPlaceholder.ariaLive = lost ? "assertive" : "polite";
   dom.previewPlaceholder.classList.remove("hidden");

@@ -79,7 +79,6 @@ export const PATIENT_ID_BY_NUMBER_RESERVED_REGEX = /^![0-9]+$/;
 
 export const CAMERA_TYPE_DINO = CAMERA_TYPE.DINO_LITE;
 export const CAMERA_TYPE_GSCOPE = CAMERA_TYPE.GSCOPE;
-export const CAMERA_TYPE_CAPILLAROSCOPE = CAMERA_TYPE.CAPILLAROSCOPE;
 
 /** A capture as the page lists it: the upload fields belong to captures that go straight into a submission. */
 export interface PageCapture extends CaptureRecord {
@@ -174,7 +173,6 @@ export const state = {
   settings: structuredClone(DEFAULT_SETTINGS) as Readonly<AppSettings>,
   localRuntime: null as LocalRuntimeInfo | null,
   appVersion: "dev",
-  httpUserAgent: "",
   config: null as AppConfig | null,
   auth: {
     authenticated: false,

@@ -43,12 +43,8 @@ export function localModeText(key: TextKey, fallback = "", params: TextParams = 
 }
 
 /** Whether a shown text is the key's own text in some language, and not a live message. */
-export function isTranslatedVariant(
-  value: string,
-  key: TextKey,
-  extraKeys: readonly TextKey[] = [],
-): boolean {
+export function isTranslatedVariant(value: string, key: TextKey): boolean {
   const shown = value.trim();
-  const keys = [key, `${key}Local` as TextKey, ...extraKeys];
+  const keys = [key, `${key}Local` as TextKey];
   return shown !== "" && Object.values(I18N).some((table) => keys.some((k) => table[k]?.trim() === shown));
 }

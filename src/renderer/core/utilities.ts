@@ -2,7 +2,7 @@ import type { ClientErrorReport, TemporaryCaptureCloseState } from "../../shared
 import { mapFriendlyApiError } from "./errors.ts";
 import { type PageCapture, state } from "./state.ts";
 
-export type ActionResult<T> = { ok: true; value: T } | { ok: false };
+type ActionResult<T> = { ok: true; value: T } | { ok: false };
 
 /** Runs a user's action with its buttons disabled; a failure ends in a native warning box. */
 export async function runUiAction<T>(
@@ -31,7 +31,7 @@ export async function runUiAction<T>(
 }
 
 /** Goes into its own temporary folder and from there into a submission, not into the session folder. */
-export function isDirectUploadCapture(capture: PageCapture | null | undefined): boolean {
+function isDirectUploadCapture(capture: PageCapture | null | undefined): boolean {
   if (!capture) return false;
   return (
     capture.storageMode === "temporary" ||

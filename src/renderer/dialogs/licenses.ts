@@ -69,7 +69,7 @@ async function createLicenseEntry(entry: LicenseEntry): Promise<HTMLElement | nu
   return section;
 }
 
-export async function showLicensesDialog() {
+async function showLicensesDialog() {
   if (dom.licensesDialog.open) return;
   dom.licensesList.replaceChildren();
   openDialog(dom.licensesDialog);

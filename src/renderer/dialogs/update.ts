@@ -19,7 +19,7 @@ function releaseNote(release: PendingUpdate["releases"][number]) {
   return [element("b", "", title), element("p", "", release.notes || translate("updateReleaseNoNotes"))];
 }
 
-export function showUpdateDialogIfNeeded(pending: PendingUpdate | null) {
+function showUpdateDialogIfNeeded(pending: PendingUpdate | null) {
   if (!pending) return;
   // The same update can arrive twice: as an event, and as the answer to the question at the start.
   if (dom.updateDialog.open && lastPendingUpdate?.latestVersion === pending.latestVersion) return;

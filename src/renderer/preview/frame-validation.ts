@@ -44,7 +44,7 @@ export function normalizePreviewPixelFormat(value: unknown): PreviewPixelFormat 
 
 const isCount = (value: number) => Number.isSafeInteger(value) && value >= 0;
 
-export function optionalInteger(values: unknown, index: number, fallback: number): number | undefined {
+function optionalInteger(values: unknown, index: number, fallback: number): number | undefined {
   if (!Array.isArray(values) || index >= values.length) return fallback;
   const value = Number(values[index]);
   return isCount(value) ? value : undefined;
@@ -62,7 +62,7 @@ export function checkedProduct(
   return product;
 }
 
-export function createPreviewPlane(
+function createPreviewPlane(
   dataLength: number,
   offset: number | undefined,
   stride: number | undefined,

@@ -14,7 +14,7 @@ const PANORAMIC_MAX_MAGNIFICATION = 100;
 const SECTOR_MIN_MAGNIFICATION = 150;
 const SECTOR_WIDTH_MM = { least: 1, most: 3 };
 
-export function qualityLabelText(label: string | null): string {
+function qualityLabelText(label: string | null): string {
   const key = label && Object.hasOwn(QUALITY_LABEL_KEYS, label) ? QUALITY_LABEL_KEYS[label] : undefined;
   return (key && translate(key)) || translate("qualityUnknown");
 }
@@ -44,7 +44,7 @@ export function hideQualityIndicator() {
   setIndicator("", null, undefined);
 }
 
-export function showQualityIndicatorText(text: string, tone: Tone, extraClass = "") {
+function showQualityIndicatorText(text: string, tone: Tone, extraClass = "") {
   setIndicator(text, tone, undefined, extraClass);
 }
 

@@ -5,7 +5,7 @@ import { CAMERA_TYPE, SMART_G_SCOPE_MODE } from "../../shared/constants.ts";
 /** Tried in this order, which prefers 20 to 50 and 1 to 2. */
 const PHYSICAL_SCALE_LEGEND_LENGTHS_MILLIMETERS = [100, 20, 50, 10, 1, 2, 5, 0.1, 0.2, 0.5, 0.01, 0.02, 0.05];
 
-export interface PhysicalScaleLegendGeometry {
+interface PhysicalScaleLegendGeometry {
   millimeters: number;
   text: string;
   /** The corner of the L. */

@@ -34,7 +34,7 @@ export function recordPreviewFrame(frame: PreviewFrameMessage) {
   updatePreviewStatsText(windowClosed);
 }
 
-export function updatePreviewStatsText(force = false) {
+function updatePreviewStatsText(force = false) {
   const metrics = state.previewMetrics;
   const now = performance.now();
   if (!force && now - metrics.lastUiUpdateAt < TEXT_INTERVAL_MS) return;

@@ -62,7 +62,7 @@ function schedulePreviewPortReconnect() {
   }, PREVIEW_PORT_RECONNECT_DELAY_MS);
 }
 
-export function attachPreviewPort(port: MessagePort) {
+function attachPreviewPort(port: MessagePort) {
   state.previewPortRequestPending = false;
   if (activeUiMode !== "capture") {
     port.close();

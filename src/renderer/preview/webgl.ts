@@ -182,7 +182,7 @@ function uploadPreviewTexture(
 }
 
 /** The plane's rows without anything between them: in place when they are so already. */
-export function packedPlane(
+function packedPlane(
   data: Uint8Array<ArrayBuffer>,
   plane: PreviewPlane,
   scratchIndex: number,

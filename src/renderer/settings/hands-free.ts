@@ -125,7 +125,7 @@ export function shortcutFromKeyboardEvent(event: KeyboardEvent): string {
 
 let handsFreeShortcutRecordingInput: HTMLInputElement | null = null;
 
-export function startHandsFreeShortcutRecording(input: HTMLInputElement) {
+function startHandsFreeShortcutRecording(input: HTMLInputElement) {
   stopHandsFreeShortcutRecording();
   handsFreeShortcutRecordingInput = input;
   input.classList.add("recording");

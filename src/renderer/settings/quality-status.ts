@@ -5,7 +5,7 @@ import { state } from "../core/state.ts";
 import { clearWarning, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 
-export function localizedQualityStatusReason(status: QualityStatus): string {
+function localizedQualityStatusReason(status: QualityStatus): string {
   const reason = status.reason || translate("qualityUnknown");
   if (status.failureCode === "utility-process-crashed")
     return translateWithParams("qualityStatusProcessCrashed", "", { reason });
@@ -26,7 +26,7 @@ function qualityStatusText(status: QualityStatus | null): string {
   return qualityUnavailableText(localizedQualityStatusReason(status));
 }
 
-export function renderQualitySettingsStatus(status: QualityStatus | null) {
+function renderQualitySettingsStatus(status: QualityStatus | null) {
   dom.settingQualityStatus.textContent = qualityStatusText(status);
 }
 

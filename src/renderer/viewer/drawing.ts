@@ -12,7 +12,7 @@ import { updatePhotoViewerCursor, updatePhotoViewerToolbar } from "./toolbar.ts"
 import { clampNumber, currentPhotoViewerScale, fitPhotoViewerToImage } from "./transform.ts";
 
 const HIGHLIGHT = "#9722e5";
-const GROUND = "#ECEFF1";
+const BACKGROUND = "#ECEFF1";
 
 /** Asks for one drawing with the next animation frame, however many changes come before it. */
 export function setPhotoViewerDirty() {
@@ -50,7 +50,7 @@ function drawPhotoViewer() {
   resizePhotoViewerCanvas();
   const { dpr, offsetX, offsetY } = photoViewerState;
   context.reset();
-  context.fillStyle = GROUND;
+  context.fillStyle = BACKGROUND;
   context.fillRect(0, 0, context.canvas.width, context.canvas.height);
   context.scale(dpr, dpr);
   context.translate(offsetX, offsetY);

@@ -29,7 +29,7 @@ const SHORTEST_IN_MILLIMETERS = 0.15;
 const HANDLE_RADIUS = 12;
 const LINE_TOLERANCE = 8;
 
-export type MeasurementHandle = "start" | "end" | "line";
+type MeasurementHandle = "start" | "end" | "line";
 
 export const chosenMeasurementType = () =>
   safeString(dom.measurementTypeSelect.value) || DEFAULT_MEASUREMENT_TYPE;
@@ -74,7 +74,7 @@ export function measurementDistanceText(measurement: CaptureMeasurement): string
     : `${Number((millimeters * 1000).toFixed(1))} um`;
 }
 
-export function linePointDistance({ x, y }: Point, { x1, y1, x2, y2 }: CaptureMeasurement): number {
+function linePointDistance({ x, y }: Point, { x1, y1, x2, y2 }: CaptureMeasurement): number {
   const [dx, dy] = [x2 - x1, y2 - y1];
   const squared = dx * dx + dy * dy;
   const along = squared > 0 ? clampNumber(((x - x1) * dx + (y - y1) * dy) / squared, 0, 1) : 0;

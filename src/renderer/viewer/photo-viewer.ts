@@ -11,7 +11,7 @@ import { clearCaptureVideoPoster, setCaptureVideoPoster } from "./video-thumbnai
 /** Raised with every change of what is shown, so that a photo that was decoded too late stays hidden. */
 let viewerGeneration = 0;
 
-const PHOTO_AT_REST = {
+const INITIAL_PHOTO_STATE = {
   image: null,
   measurementEditMode: false,
   activeMeasurementId: null,
@@ -44,7 +44,7 @@ export function loadPhotoViewer(
   // In local mode photos are measured in the web application.
   const stored = isLocalRuntimeMode() ? [] : capture?.metadata?.measurements;
   const measurements = normalizeViewerMeasurements(stored);
-  Object.assign(photoViewerState, PHOTO_AT_REST, {
+  Object.assign(photoViewerState, INITIAL_PHOTO_STATE, {
     source,
     captureId: capture?.id ?? null,
     measurements,
@@ -85,7 +85,7 @@ async function showDecodedPhoto(capture: PageCapture | null) {
 /** Shows nothing, so that the live picture is seen again. */
 export function clearPhotoViewer() {
   leaveShownCapture();
-  Object.assign(photoViewerState, PHOTO_AT_REST, {
+  Object.assign(photoViewerState, INITIAL_PHOTO_STATE, {
     source: "",
     captureId: null,
     measurements: [],

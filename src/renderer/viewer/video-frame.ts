@@ -1,4 +1,4 @@
-const PATIENCE_MS = 10_000;
+const DECODE_TIMEOUT_MS = 10_000;
 const MAX_WIDTH = 480;
 const MAX_HEIGHT = 360;
 /** A mean of the brightest channel, 0 to 255; a frame below it may be a black lead-in. */
@@ -10,7 +10,7 @@ interface Sample {
 }
 
 /** Waits for an event of the video; fails with an error of the video or when the time is over. */
-function heard(video: HTMLVideoElement, event: "loadeddata" | "seeked", signal: AbortSignal) {
+function waitForEvent(video: HTMLVideoElement, event: "loadeddata" | "seeked", signal: AbortSignal) {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
     signal.addEventListener("abort", reject, { once: true });
@@ -22,7 +22,7 @@ function heard(video: HTMLVideoElement, event: "loadeddata" | "seeked", signal: 
 async function seek(video: HTMLVideoElement, time: number, signal: AbortSignal) {
   if (Math.abs(video.currentTime - time) < 0.001) return;
   video.currentTime = time;
-  await heard(video, "seeked", signal);
+  await waitForEvent(video, "seeked", signal);
 }
 
 function sampleFrame(video: HTMLVideoElement): Sample {
@@ -49,11 +49,11 @@ function sampleTimes(duration: number): number[] {
 /** A small picture of a video as a data address, or null when it shows none. */
 export async function decodeVideoThumbnail(source: string): Promise<string | null> {
   const video = document.createElement("video");
-  const signal = AbortSignal.timeout(PATIENCE_MS);
+  const signal = AbortSignal.timeout(DECODE_TIMEOUT_MS);
   let best: Sample = { image: null, brightness: -1 };
   try {
     Object.assign(video, { muted: true, playsInline: true, preload: "auto", src: source });
-    await heard(video, "loadeddata", signal);
+    await waitForEvent(video, "loadeddata", signal);
     for (const time of video.videoWidth > 0 ? sampleTimes(video.duration) : []) {
       await seek(video, time, signal);
       const sample = sampleFrame(video);

@@ -110,9 +110,9 @@ function observeTile(tile: Element, request: () => void) {
 }
 
 /** A tile with a still picture of a video, made when the tile comes near the visible part of its list. */
-export function createCaptureVideoThumbnail(capture: PageCapture, className = ""): HTMLElement {
+export function createCaptureVideoThumbnail(capture: PageCapture): HTMLElement {
   const tile = document.createElement("div");
-  tile.className = `video-thumbnail ${className}`.trim();
+  tile.className = "video-thumbnail";
   tile.role = "img";
   tile.ariaLabel = capture.fileName || translate("selectedVideoAria");
   const picture = document.createElement("img");

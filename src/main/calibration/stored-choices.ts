@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import type { CameraDescriptor, FrameSize } from "../../shared/contract/camera.ts";
+import { normalizeDeviceId } from "../../shared/device-id.ts";
 import type { CameraSettings } from "../camera/camera-host.ts";
-import { normalizeDeviceId } from "../foundation/utils.ts";
 
 /** One entry of the setting `manualCalibrationOverrides`. */
 export interface StoredChoice {

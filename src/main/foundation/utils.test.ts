@@ -6,7 +6,6 @@ import {
   compareSemver,
   isSafeExternalProtocol,
   normalizeBrowserCommand,
-  normalizeDeviceId,
   nowMillis,
   parseSemver,
   parseUrl,
@@ -30,8 +29,6 @@ test("addresses, commands and device ids", () => {
   expect(
     [" Back ", "BROWSER-FORWARD-BUTTON", "Refresh", "constructor", undefined].map(normalizeBrowserCommand),
   ).toEqual(["browser-backward", "browser-forward", "refresh", "constructor", ""]);
-  expect(normalizeDeviceId("\\\\?\\usb#VID_1A2B&pid_3C4D#7")).toBe("vid_1a2b&pid_3c4d");
-  expect(normalizeDeviceId("vid_123&pid_3C4D")).toBe("vid_123&pid_3C4D");
 });
 
 test("a corrected clock does not move the program's own time", () => {

@@ -56,8 +56,3 @@ export function parseSemver(value: unknown): Version | null {
 export function compareSemver(a: Version, b: Version): number {
   return a.major - b.major || a.minor - b.minor || a.patch - b.patch;
 }
-
-/** The USB vendor and product of a device id, which stay the same in every port; else the id itself. */
-export function normalizeDeviceId(rawId: string): string {
-  return /vid_[\da-f]{4}&pid_[\da-f]{4}/i.exec(rawId)?.[0].toLowerCase() ?? rawId;
-}

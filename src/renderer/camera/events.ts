@@ -1,3 +1,4 @@
+import { normalizeDeviceId } from "../../shared/device-id.ts";
 import { GSCOPE_MEASURABLE_SIZES } from "../../shared/measurement/gscope-optics.ts";
 import { dom } from "../core/dom.ts";
 import { unwrapResult } from "../core/errors.ts";
@@ -6,7 +7,6 @@ import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
-import { normalizeDevicePersistId } from "../core/utilities.ts";
 import { registerCameraControlsEvents } from "./image-controls-dialog.ts";
 import { refreshCameraList, setIncludeWifiCamerasFromUi } from "./list.ts";
 import { selectCurrentCamera } from "./opening.ts";
@@ -20,9 +20,9 @@ async function changeCamera() {
 }
 
 async function storeResolution(deviceId: string, resolution: string | null) {
-  const { [normalizeDevicePersistId(deviceId)]: _, ...others } = state.settings.lastResolutionByCamera;
+  const { [normalizeDeviceId(deviceId)]: _, ...others } = state.settings.lastResolutionByCamera;
   const lastResolutionByCamera = resolution
-    ? { ...others, [normalizeDevicePersistId(deviceId)]: resolution }
+    ? { ...others, [normalizeDeviceId(deviceId)]: resolution }
     : others;
   try {
     await saveSettingsPatch({ lastResolutionByCamera });

@@ -1,5 +1,6 @@
 import { CDS_CONTROL_FLAG_MANUAL } from "../../shared/constants.ts";
 import type { CameraScope, ImageMirroring, VideoProcAmpResult } from "../../shared/contract/index.ts";
+import { normalizeDeviceId } from "../../shared/device-id.ts";
 import { dom } from "../core/dom.ts";
 import { unwrapResult } from "../core/errors.ts";
 import { currentSelectedCamera } from "../core/selection.ts";
@@ -7,7 +8,6 @@ import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
-import { normalizeDevicePersistId } from "../core/utilities.ts";
 
 /** Some cameras forget what they are told while they start: they are told again after this time. */
 const SECOND_APPLICATION_MS = 1000;
@@ -15,7 +15,7 @@ const SECOND_APPLICATION_MS = 1000;
 /** The key under which the selected camera's preferences are stored. */
 export function selectedCameraDeviceId(): string | null {
   const deviceId = currentSelectedCamera()?.deviceId;
-  return deviceId ? normalizeDevicePersistId(deviceId) : null;
+  return deviceId ? normalizeDeviceId(deviceId) : null;
 }
 
 export function cameraControlContext(): CameraScope {

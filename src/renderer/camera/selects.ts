@@ -1,10 +1,11 @@
 import type { CameraDescriptor, CameraFormat } from "../../shared/contract/index.ts";
+import { normalizeDeviceId } from "../../shared/device-id.ts";
 import { setCameraReady } from "../capture/capture-controls.ts";
 import { dom } from "../core/dom.ts";
 import { currentSelectedCamera } from "../core/selection.ts";
 import { state } from "../core/state.ts";
 import { translate } from "../core/translate.ts";
-import { normalizeDevicePersistId, safeString } from "../core/utilities.ts";
+import { safeString } from "../core/utilities.ts";
 
 /** The camera that the user chose by hand keeps its place when the list changes. */
 let manuallySelectedCameraKey: string | null = null;
@@ -48,7 +49,7 @@ function compareFormats(a: CameraFormat, b: CameraFormat): number {
 
 export function storedResolution(camera: CameraDescriptor | null): string | null {
   if (!camera?.deviceId) return null;
-  return state.settings.lastResolutionByCamera[normalizeDevicePersistId(camera.deviceId)] ?? null;
+  return state.settings.lastResolutionByCamera[normalizeDeviceId(camera.deviceId)] ?? null;
 }
 
 function cameraGroup(label: string, cameras: CameraDescriptor[]) {

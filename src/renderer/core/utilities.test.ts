@@ -1,11 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { type PageCapture, state } from "./state.ts";
-import {
-  normalizeDevicePersistId,
-  runUiAction,
-  syncTemporaryCaptureCloseState,
-  unsavedDirectUploadCaptures,
-} from "./utilities.ts";
+import { runUiAction, syncTemporaryCaptureCloseState, unsavedDirectUploadCaptures } from "./utilities.ts";
 
 afterEach(() => {
   state.captures = [];
@@ -56,9 +51,4 @@ it("counts a direct capture as saved once it has a remote image", () => {
     capture({ storageMode: "temporary", uploadStatus: "uploaded" }),
   ];
   expect(unsavedDirectUploadCaptures()).toEqual([failed]);
-});
-
-it("knows a USB camera at any port", () => {
-  expect(normalizeDevicePersistId("\\\\?\\usb#VID_A168&PID_0990&mi_00#7&1")).toBe("vid_a168&pid_0990");
-  expect(normalizeDevicePersistId("0x1420000005ac8600")).toBe("0x1420000005ac8600");
 });

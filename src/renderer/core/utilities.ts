@@ -91,11 +91,6 @@ export function reportRendererError(report: ClientErrorReport) {
   OrbelleDesktopAPI.captureClientError(report).catch(() => undefined);
 }
 
-/** One key for a camera whatever port it is plugged into; the main process keeps the same rule. */
-export function normalizeDevicePersistId(deviceId: string): string {
-  return /vid_[0-9a-f]{4}&pid_[0-9a-f]{4}/i.exec(deviceId)?.[0].toLowerCase() ?? deviceId;
-}
-
 export function currentDateTag(): string {
   const now = new Date();
   const two = (value: number) => String(value).padStart(2, "0");

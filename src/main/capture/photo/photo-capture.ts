@@ -4,8 +4,8 @@ import type {
   CaptureRequest,
   GScopeControlState,
 } from "../../../shared/contract/index.ts";
+import { normalizeDeviceId } from "../../../shared/device-id.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
-import { normalizeDeviceId } from "../../foundation/utils.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
 import type { Clock } from "../clock.ts";
 import type { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";

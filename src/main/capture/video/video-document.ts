@@ -4,9 +4,9 @@ import type {
   VideoRecordingStartOptions,
   VideoRecordingStatus,
 } from "../../../shared/contract/index.ts";
+import { normalizeDeviceId } from "../../../shared/device-id.ts";
 import { PRESETS } from "../../../shared/video-recording-quality.ts";
 import { createCaptureUuid } from "../../foundation/capture-uuid.ts";
-import { normalizeDeviceId } from "../../foundation/utils.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
 import type { Clock } from "../clock.ts";
 import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";

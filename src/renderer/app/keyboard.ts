@@ -28,7 +28,7 @@ import {
 } from "../settings/hands-free.ts";
 import { showSettingsDialog } from "../settings/settings-dialog.ts";
 
-/** The arrow keys choose a value, a tab or a place in the video there. */
+/** Elements that handle the arrow keys themselves. */
 const OWNS_ARROWS = "input, select, textarea, video, [contenteditable='true'], [role='tab']";
 
 const isKey = (event: KeyboardEvent, ...names: string[]) =>
@@ -73,13 +73,13 @@ const POSITION_KEYS: Readonly<Record<string, () => void>> = {
 };
 
 /**
- * The keys of the capture screen, of foot pedals and of hand switches. The order of the tests counts: the first
- * that applies decides. Held keys repeat, except where a pedal or a binding would take one photo after another.
+ * Handles keys on the capture screen, including those sent by foot pedals and hand switches. The first matching rule
+ * wins. Key repeat is ignored for the pedal chord and for user-defined shortcuts.
  */
 export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   if (event.defaultPrevented || consumeHandsFreeShortcutRecording(event)) return;
   const { ctrlKey, altKey, shiftKey, metaKey } = event;
-  // A control that the mouse has used gives up the focus with the first key, which is not meant for it.
+  // Not `event.target`: a control that was used with the mouse is blurred during this key press (see focus.ts).
   const target = document.activeElement;
 
   if ((ctrlKey || metaKey) && shiftKey && isKey(event, "i", "I", "KeyI")) {
@@ -95,10 +95,10 @@ export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   }
   if (isTextEntryTarget(target)) return;
   if (activeUiMode !== "capture" || hasBlockingDialogOpen()) return;
-  // Space works the focused control and takes no photo then.
+  // Space activates a focused control instead of taking a photo.
   if (isSpace(event) && isInsideControl(target)) return;
 
-  // What the Dino-Lite foot pedal types.
+  // The key combination that the Dino-Lite foot pedal sends.
   if (ctrlKey && altKey && !shiftKey && !metaKey && event.code === "KeyC") {
     event.preventDefault();
     if (!event.repeat) await doCapture();
@@ -131,12 +131,12 @@ export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   }
   if (isSpace(event) || isKey(event, "F4", "F10", "F11", "F12")) {
     event.preventDefault();
-    // A pedal that is held does not cancel the countdown that it began.
+    // Key repeat from a held pedal must not cancel the countdown that the first press started.
     if (!(event.repeat && photoDelay.pending)) await doCapture();
   }
 }
 
-/** Menu items and the like, sent by the main process. */
+/** Handles menu commands and navigation commands from the main process. */
 export function handleAppCommand(command: unknown) {
   if (hasBlockingDialogOpen()) return;
   const name = safeString(command).toLowerCase();

@@ -16,7 +16,7 @@ import type { TextKey } from "../i18n/tables.ts";
 import { setMagnification } from "../preview/magnification-badge.ts";
 import { applyUploadTexts } from "../upload/dialog.ts";
 
-/** Status lines hold an idle text, which follows the language, or a live message, which stays as it was written. */
+/** Idle texts of the status lines. They are translated on a language change; other messages are kept as they are. */
 const IDLE_TEXTS = {
   cameraStatus: "cameraStatusIdle",
   previewStats: "previewWaitingFrames",
@@ -24,10 +24,10 @@ const IDLE_TEXTS = {
   uploadStatus: "uploadIdle",
 } as const satisfies Record<string, TextKey>;
 
-/** Puts the whole page into the active language. */
+/** Applies the active language to the whole page. */
 export function applyLanguageTexts() {
   const lines = Object.entries(IDLE_TEXTS) as [keyof typeof IDLE_TEXTS, TextKey][];
-  // Noted first: the pass over the attributes writes the idle texts.
+  // Read first, because `applyI18nAttributes` overwrites the lines with their idle texts.
   const shown = lines.map(([id]) => dom[id].textContent ?? "");
 
   document.documentElement.lang = state.settings.language || "en";
@@ -49,7 +49,7 @@ export function applyLanguageTexts() {
   dom.includeWifiCamerasToggle.checked = state.settings.includeWifiCameras === true;
 }
 
-/** After a change of language: the texts that the markup names, then those that code puts together. */
+/** Translates the markup and re-renders the texts that are built in code. */
 export function relabelPage() {
   applyLanguageTexts();
   setSessionPath(state.sessionPath);

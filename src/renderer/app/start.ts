@@ -27,7 +27,7 @@ import { ensureWebGL } from "../preview/webgl.ts";
 import { registerEvents } from "./events.ts";
 import { applyLanguageTexts } from "./language.ts";
 
-/** Loads the main process's record and opens the first camera. A failure leaves a usable page in English. */
+/** Loads the start-up data and opens the first camera. After a failure the page remains usable, in English. */
 async function bootstrap() {
   try {
     const record = unwrapResult(await OrbelleDesktopAPI.bootstrap());
@@ -59,7 +59,7 @@ async function bootstrap() {
     void maybeOfferLocalFirstSetup();
     if (!state.selectedCameraKey || activeUiMode !== "capture") return;
     const opened = selectCurrentCamera();
-    // The first frame would wait for the GPU's programs, which can be built while the camera opens.
+    // Compile the shaders while the camera opens, so that the first frame does not wait for them.
     ensureWebGL();
     await opened;
   } catch (error) {
@@ -67,7 +67,7 @@ async function bootstrap() {
   }
 }
 
-/** Called once, when the page's markup stands. */
+/** Entry point of the page. Called once, after the markup is parsed. */
 export function start() {
   connectElements();
   Object.assign(globalThis, { setPreviewRendererOverrideForTest });

@@ -20,7 +20,7 @@ function build({ kind, channel }: (typeof BRIDGE_MEMBERS)[keyof typeof BRIDGE_ME
 const api = Object.fromEntries(Object.entries(BRIDGE_MEMBERS).map(([name, member]) => [name, build(member)]));
 Object.defineProperty(globalThis, "OrbelleDesktopAPI", { value: Object.freeze(api), enumerable: true });
 
-// The page takes the port as a message from its own window.
+// The page receives the port as a window message.
 main.on(PREVIEW_PORT_CHANNEL, (_payload, [port]) => {
   if (port) postToPage(PREVIEW_PORT_CHANNEL, port);
 });

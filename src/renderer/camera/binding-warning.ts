@@ -9,7 +9,7 @@ const VENDOR_LIBRARIES = {
   CAPILLAROSCOPE: ["capillaroscope", "Capillaroscope"],
 } as const;
 
-/** What is missing for the selected microscope when its maker's library did not load. */
+/** The warning to show when the selected microscope's vendor library failed to load. */
 function selectedVendorBindingWarning(): string | null {
   const camera = currentSelectedCamera();
   const type = camera?.type.toUpperCase();
@@ -21,7 +21,7 @@ function selectedVendorBindingWarning(): string | null {
   return library.reason ? `${text}: ${library.reason}` : text;
 }
 
-/** Shows the warning kept for this opening of the camera, if there is one, in place of the streaming text. */
+/** Shows the camera session's vendor warning in place of the streaming text. Returns whether there was one. */
 export function applyVendorBindingWarningIfAny(): boolean {
   if (currentSelectedCamera()?.source === "wifi") {
     state.lastVendorBindingWarning = null;
@@ -33,7 +33,7 @@ export function applyVendorBindingWarningIfAny(): boolean {
   return true;
 }
 
-/** Like `applyVendorBindingWarningIfAny`, and else shows a warning about the scale, which can precede the first frame. */
+/** Shows the vendor warning, or else a magnification warning, which can arrive before the first frame. */
 export function applyCameraWarningIfAny(): boolean {
   if (applyVendorBindingWarningIfAny()) return true;
   if (!state.lastMagnificationWarning) return false;

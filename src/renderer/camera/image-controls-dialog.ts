@@ -20,7 +20,7 @@ import {
   selectedCameraDeviceId,
 } from "./preferences.ts";
 
-/** By the property numbers of DirectShow's VideoProcAmp. */
+/** Indexed by DirectShow's VideoProcAmp property number. */
 const CAMERA_CONTROL_NAMES: readonly TextKey[] = [
   "cameraControlBrightness",
   "cameraControlContrast",
@@ -36,7 +36,7 @@ const CAMERA_CONTROL_NAMES: readonly TextKey[] = [
 
 interface ControlRow {
   element: HTMLTableRowElement;
-  /** The user set this property, and not to its default. */
+  /** The user has stored a value that differs from the default. */
   manualNonDefault: boolean;
   refresh(): void;
   restoreDefault(): Promise<void>;
@@ -57,7 +57,7 @@ async function listControls(): Promise<{ scope: CameraScope | null; controls: Vi
   return { scope, controls: controls.filter((control) => control.supported) };
 }
 
-/** Shows the button for every camera, with a dot when its picture is changed by stored settings. */
+/** Shows the Camera Controls button, with a dot when stored settings alter the camera's image. */
 async function updateCameraControlsButton() {
   dom.openCameraControlsButton.classList.toggle("hidden", !state.selectedCameraKey);
   if (!state.selectedCameraKey) return;
@@ -70,11 +70,11 @@ async function updateCameraControlsButton() {
     );
     dom.openCameraControlsButton.classList.toggle("has-changes", horizontal || vertical || changed);
   } catch {
-    // The dot stays as it was.
+    // Keep the dot's previous state.
   }
 }
 
-/** Gives the selected camera what its user set before. Not waited for, and quiet: the picture is there either way. */
+/** Restores the selected camera's mirroring and image controls in the background. Failures are ignored. */
 export function restoreCameraPreferences() {
   applyPersistedCameraControls().catch(() => undefined);
   void updateCameraControlsButton();
@@ -98,7 +98,7 @@ function buildControlRow(
   const { property } = control;
   const key = CAMERA_CONTROL_NAMES[property];
   const name = key ? translate(key, control.name) : control.name;
-  // What counts is whether the user stored a value: the flags that cameras report are unreliable.
+  // A control is manual if the user stored a value. The auto/manual flags that cameras report are unreliable.
   const stored = isControlPersisted(deviceKey, property);
 
   const label = Object.assign(document.createElement("th"), { scope: "row", textContent: name });
@@ -132,14 +132,14 @@ function buildControlRow(
     );
     auto.checked = automatic;
     slider.disabled = automatic;
-    // A value of the slider's own stands there already, and may have moved on meanwhile.
+    // A stored value came from the slider, which the user may have moved again during the request.
     if (!store) {
       slider.value = String(value);
       shown.textContent = String(value);
     }
     row.manualNonDefault = store && value !== control.default;
     refreshDialog();
-    // With the camera that took it: another may be selected by now.
+    // Stored under the dialog's device key, because another camera may be selected by now.
     await (store
       ? persistCameraControl(property, value, deviceKey)
       : forgetCameraControl(property, deviceKey));
@@ -221,7 +221,7 @@ async function mirrorFromUi() {
   }
 }
 
-/** Closes the dialog, resets what differs, and shows it again with what the camera then says. */
+/** Closes the dialog, resets all changed controls, and reopens it with the values read from the camera. */
 async function restoreAll() {
   dom.cameraControlsDialog.close();
   try {

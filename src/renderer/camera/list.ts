@@ -12,7 +12,7 @@ import { beginCameraChange, selectCurrentCamera, showCameraError } from "./openi
 import { isWifi, populateCameraSelect } from "./selects.ts";
 import { dropRunningProbe, refreshWifiCameraList } from "./wifi.ts";
 
-/** Reads the list again, which also finds a camera that was plugged in meanwhile. */
+/** Lists the cameras again and reopens the selected one. */
 export async function refreshCameraList() {
   const generation = beginCameraChange();
   setCameraStatus(translate("cameraStatusRefreshing"));
@@ -38,7 +38,7 @@ export async function refreshCameraList() {
   await selectCurrentCamera();
 }
 
-/** Says why the list is empty. */
+/** Explains an empty camera list. */
 export function applyNoCameraDiagnostics(diagnostics: CameraServiceDiagnostics) {
   if (state.cameras.length > 0) return;
   const { hint, nativeDeviceCount = 0, skippedDevices, linuxVideo } = diagnostics?.cameraScan ?? {};
@@ -49,7 +49,7 @@ export function applyNoCameraDiagnostics(diagnostics: CameraServiceDiagnostics) 
       ? translateWithParams("cameraStatusNoUsableNativeSkipped", "", { count })
       : translate("cameraStatusNoUsableNative");
   setCameraStatus(text || translate("cameraStatusNoCamerasDetected"), "warning");
-  // That Linux has no device file says no more than the heading in the picture's place.
+  // When Linux has no video device at all, the notice would only repeat the placeholder's heading.
   if (linuxVideo?.devices.length === 0 && !linuxVideo.listError) hideCameraNotice();
 }
 

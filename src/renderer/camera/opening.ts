@@ -20,7 +20,7 @@ import { restoreCameraPreferences } from "./image-controls-dialog.ts";
 import { applyCameraMirrorPreference, cancelPendingCameraControlRestore } from "./preferences.ts";
 import { chosenFormat, isWifi, populateCameraSelect, rememberManualSelection, sizeKey } from "./selects.ts";
 
-/** Makes every answer that is still on its way stale, and shows that there is no picture now. */
+/** Invalidates pending camera requests and marks the camera as not ready. Returns the new generation. */
 export function beginCameraChange(): number {
   void emitPageEvent("cameraChanging");
   cancelPendingCameraControlRestore();
@@ -47,10 +47,10 @@ function streamingText({ camera, format }: CameraSelectionResult): string {
   });
 }
 
-/** Opens the selected camera at the selected size, with the look that its user chose before. */
+/** Opens the selected camera at the selected resolution and restores its stored preferences. */
 export async function selectCurrentCamera({ userSelected = false } = {}) {
   if (userSelected) rememberManualSelection();
-  // Delayed work must not open a device behind the cloud view.
+  // A delayed call must not open a camera while the cloud screen is shown.
   if (activeUiMode !== "capture") return;
   await openSelectedCamera();
   restoreCameraPreferences();
@@ -78,7 +78,7 @@ async function openSelectedCamera() {
     }
     if (Number.isFinite(result.sessionId)) state.cameraSessionId = result.sessionId;
     state.lastStreamingStatus = streamingText(result);
-    // The "ready" event can come before this answer.
+    // The "ready" event can arrive before this response.
     if (!applyCameraWarningIfAny() && state.cameraReady) setStreamingStatus(state.lastStreamingStatus);
   } catch (error) {
     if (generation !== state.cameraSelectionGeneration) return;
@@ -95,8 +95,8 @@ async function openSelectedCamera() {
 }
 
 /**
- * Lets the device go while the capture screen is not shown. Asked for even without a camera on the page: after an
- * overtaken selection the main process can still hold one.
+ * Releases the camera when the capture screen is left. Sends the request even if the page has no camera selected,
+ * because after a superseded selection the main process can still have one open.
  */
 export async function stopCameraFromUi() {
   const stop = async () => unwrapResult(await OrbelleDesktopAPI.stopCamera());
@@ -111,7 +111,7 @@ export async function stopCameraFromUi() {
   setCameraReady(false);
   backToLiveViewer();
   resetPreviewMetrics();
-  // The last picture goes too.
+  // Discards the last frame.
   replacePreviewCanvas();
   showPreviewPlaceholder(translate("previewNoCamera"));
   await refreshVideoRecordingStatus();

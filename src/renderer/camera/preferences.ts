@@ -9,7 +9,7 @@ import { state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
 
-/** Some cameras forget what they are told while they start: they are told again after this time. */
+/** Some cameras ignore controls while they start, so the values are sent again after this delay. */
 const SECOND_APPLICATION_MS = 1000;
 
 /** The key under which the selected camera's preferences are stored. */
@@ -37,14 +37,14 @@ export function cameraMirrorPreference(deviceKey = selectedCameraDeviceId()): Im
   return { horizontal: stored?.horizontal === true, vertical: stored?.vertical === true };
 }
 
-/** Flips the shown picture; the frames themselves stay as they are. */
+/** Mirrors the preview with CSS. The frames are not changed. */
 export function applyCameraMirrorPreference() {
   const { horizontal, vertical } = cameraMirrorPreference();
   // On the holder, because the canvas inside can be replaced.
   dom.previewHolder.style.setProperty("--mirror", `${horizontal ? -1 : 1} ${vertical ? -1 : 1}`);
 }
 
-/** Both maps are sent whole: one save waits for the other, or a late one would bring back what the other removed. */
+/** Each save sends a whole map, so saves are serialised: otherwise a late one could restore a removed entry. */
 let saves: Promise<unknown> = Promise.resolve();
 
 function saveDeviceEntry<Entry>(
@@ -103,7 +103,7 @@ async function applyStoredControls(controls: Record<string, number>, scope: Came
   for (const [key, value] of Object.entries(controls)) {
     const property = Number(key);
     if (!Number.isFinite(property) || !Number.isFinite(value)) continue;
-    // A control that the camera refuses does not keep the others from being set.
+    // A rejected control must not prevent the remaining ones from being set.
     await OrbelleDesktopAPI.setVideoProcAmp({
       ...scope,
       property,
@@ -113,12 +113,12 @@ async function applyStoredControls(controls: Record<string, number>, scope: Came
   }
 }
 
-/** Gives a camera that was just opened the look that its user chose before. */
+/** Applies the stored mirroring and image controls to a camera that was just opened. */
 export async function applyPersistedCameraControls() {
   cancelPendingCameraControlRestore();
   applyCameraMirrorPreference();
   if (!unwrapResult(await OrbelleDesktopAPI.hasVideoProcAmp())) return;
-  // Only now: another camera may be selected since the question.
+  // Read after the request, because another camera may be selected by now.
   const controls = state.settings.cameraControls[selectedCameraDeviceId() ?? ""];
   if (!controls) return;
   const scope = cameraControlContext();

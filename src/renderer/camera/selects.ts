@@ -7,7 +7,7 @@ import { state } from "../core/state.ts";
 import { translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 
-/** The camera that the user chose by hand keeps its place when the list changes. */
+/** A camera that the user selected stays selected when the list changes. */
 let manuallySelectedCameraKey: string | null = null;
 
 export function isManuallySelected(key: string | null): boolean {
@@ -22,7 +22,7 @@ export const sizeKey = ({ width, height }: { width: number; height: number }) =>
 const frameRate = (format: CameraFormat) => (Number.isFinite(format.frameRate) ? format.frameRate : 0);
 export const isWifi = (camera: CameraDescriptor) => camera.source === "wifi";
 
-/** How well the page can show a format, the best first, with the DirectShow backend and with others. */
+/** Preference of each pixel format (higher is better): [with DirectShow, with any other backend]. */
 const FORMAT_RANKS: Readonly<Record<string, readonly [number, number]>> = {
   NV12: [6, 3],
   YUY2: [5, 3],
@@ -38,7 +38,7 @@ function cameraFormatPerformanceRank(format: CameraFormat): number {
   return FORMAT_RANKS[safeString(format.type).toUpperCase()]?.[directShow ? 0 : 1] ?? 1;
 }
 
-/** Among formats of one size: the faster, then the one that is cheaper to show, then the backend's first. */
+/** Sorts formats of one size by frame rate, then by rendering cost, then in the backend's order. */
 function compareFormats(a: CameraFormat, b: CameraFormat): number {
   return (
     frameRate(b) - frameRate(a) ||
@@ -130,7 +130,7 @@ export function populateResolutionSelect() {
   dom.resolutionSelect.value = state.selectedResolution ?? "";
 }
 
-/** What to open the camera with: the chosen size, else what the camera prefers. */
+/** The best format of the selected resolution, or else the camera's preferred format. */
 export function chosenFormat(camera: CameraDescriptor): CameraFormat | undefined {
   const ofSize = camera.formats.filter((format) => sizeKey(format) === state.selectedResolution);
   return ofSize.sort(compareFormats)[0] ?? camera.preferredFormat ?? camera.formats[0];

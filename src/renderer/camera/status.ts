@@ -48,7 +48,7 @@ export function handleCameraStatus(event: CameraStatusEvent) {
       state.lastVendorBindingWarning = null;
       state.lastMagnificationWarning = null;
       setCameraReady(false);
-      // The scale of the camera before says nothing about this one's pictures.
+      // The previous camera's scale does not apply to this one.
       setMagnification(null);
       const connecting = translate("previewWaitingCamera");
       showPreviewPlaceholder(connecting);
@@ -75,7 +75,7 @@ export function handleCameraStatus(event: CameraStatusEvent) {
       break;
     default:
       cameraLost();
-      // "Stopped" follows a fatal error, whose text says more.
+      // "stopped" also follows a fatal error, whose message is more useful and must stay.
       if (state.cameraFatalSessionId !== event.sessionId) {
         const stopped = text || translate("cameraStatusStopped");
         showCameraStopped(stopped);
@@ -85,7 +85,7 @@ export function handleCameraStatus(event: CameraStatusEvent) {
   void emitPageEvent("cameraStatusChanged", event);
 }
 
-/** A fatal status comes a second time as an error. */
+/** The main process repeats every fatal status as an error event. */
 export function handleCameraError(event: CameraStatusEvent) {
   if (isOtherCamera(event.cameraKey) || (event.sessionId || 0) < state.cameraSessionId) return;
   cameraLost();

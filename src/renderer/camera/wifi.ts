@@ -6,7 +6,7 @@ import { state } from "../core/state.ts";
 import { selectCurrentCamera } from "./opening.ts";
 import { isManuallySelected, isWifi, populateCameraSelect } from "./selects.ts";
 
-/** Raised by every probe, discovery report and switch-off: the answer of an older probe is dropped. */
+/** Incremented by every probe, discovery report and switch-off, so that an older probe's response is dropped. */
 let wifiScanGeneration = 0;
 let wifiScanning = false;
 
@@ -15,7 +15,7 @@ export function dropRunningProbe() {
   wifiScanning = false;
 }
 
-/** Looks for Wi-Fi microscopes once. They are optional: a failure changes and says nothing. */
+/** Probes once for Wi-Fi microscopes. Discovery is optional, so failures are ignored. */
 export async function refreshWifiCameraList() {
   if (!dom.includeWifiCamerasToggle.checked || wifiScanning) return;
   const generation = ++wifiScanGeneration;
@@ -25,7 +25,7 @@ export async function refreshWifiCameraList() {
     if (generation === wifiScanGeneration && dom.includeWifiCamerasToggle.checked)
       await mergeWifiCameraList(cameras);
   } catch {
-    // The list stays as it was.
+    // Keep the current list.
   } finally {
     if (generation === wifiScanGeneration) wifiScanning = false;
   }
@@ -37,7 +37,7 @@ export async function handleWifiCamerasDiscovered(report: WifiDiscoveryEvent) {
   await mergeWifiCameraList(report.cameras, report.activeCameraKey, report.stoppedCameraKey);
 }
 
-/** Whether the user would notice if the picture changed now. */
+/** Whether switching cameras now would interrupt the user. */
 function isBusy(): boolean {
   return (
     state.captureInFlight ||
@@ -56,7 +56,7 @@ async function mergeWifiCameraList(
   const selected = currentSelectedCamera();
   const onWifi = selected !== null && isWifi(selected);
   const stopped = onWifi && selected.key === stoppedCameraKey && selected.key !== activeCameraKey;
-  // A microscope that still streams stays listed, even when a report misses it.
+  // A microscope that is still streaming stays listed even if a report omits it.
   const missing = onWifi && !stopped && !found.some((camera) => camera.key === selected.key);
   const wifi = missing ? [selected, ...found] : found;
   const takesOver = wifi.length > 0 && !onWifi && !isManuallySelected(previousKey) && !isBusy();

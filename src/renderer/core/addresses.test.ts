@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { fallbackAvatarDataUrl, fileUrlFromPath, imageUrlFromRemote } from "./addresses.ts";
 
-it("a path reaches the main process as it is", () => {
+it("a path is encoded so that it reaches the main process unchanged", () => {
   const path = "/home/Zoë/a b#1?&+%.jpeg";
   expect(new URL(fileUrlFromPath(path), "orbelle://app").searchParams.get("path")).toBe(path);
 });
@@ -12,7 +12,7 @@ it.each([
   ["https://web.vistrel.localhost.example.com/7", false],
   ["https://cdn.example.com/7?sign=a&b", false],
   ["no address", false],
-])("the image at %s keeps its address: %s", (address, kept) => {
+])("the image at %s keeps its URL: %s", (address, kept) => {
   vi.stubGlobal("location", { origin: "https://page.test" });
   const proxied = `https://page.test/_image_?url=${encodeURIComponent(address)}`;
   expect(imageUrlFromRemote(address)).toBe(kept ? address : proxied);

@@ -1,13 +1,13 @@
-// Where the page loads pictures from that the main process fetches for it. The addresses are relative, because the
-// browser knows the program's own scheme by another name.
+// URLs of the images that the main process serves. They are relative, because the browser maps the program's URL
+// scheme to another origin.
 import { LOCAL_WEB_HOST } from "../../shared/constants.ts";
 
-/** A file of the session, of the calibrations or of the temporary folder. */
+/** URL of a file in the session, calibration or temporary folder. */
 export function fileUrlFromPath(path: string): string {
   return `/_file_?path=${encodeURIComponent(path)}`;
 }
 
-/** A small picture of a photo, for lists. */
+/** URL of a photo's thumbnail. */
 export const thumbnailUrlFromPath = (path: string) => `${fileUrlFromPath(path)}&thumbnail`;
 
 export function avatarUrlFromRemote(address: string): string {
@@ -24,7 +24,7 @@ export function imageUrlFromRemote(address: string): string {
   return `${location.origin}/_image_?url=${encodeURIComponent(address)}`;
 }
 
-/** A picture with the user's initials, for one who has no other. */
+/** An avatar with the user's initials, for users without a profile image. */
 export function fallbackAvatarDataUrl(name: string, email: string): string {
   const initials =
     `${name} ${email}`

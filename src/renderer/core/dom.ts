@@ -1,4 +1,4 @@
-/** Every element that page code reaches, by id, with its tag; "element" where the tag does not matter. */
+/** The tag of every element that page code uses, by ID; "element" where the tag does not matter. */
 const ELEMENTS = {
   // Top bar
   brandLockup: "element",
@@ -286,8 +286,8 @@ type Dom = { [Id in keyof typeof ELEMENTS]: ElementOf<(typeof ELEMENTS)[Id]> } &
 };
 
 /**
- * The page's elements, each under its own id. Read `dom.previewCanvas` anew each time: the preview replaces
- * that element when it changes its drawing context.
+ * The page's elements by ID. Do not cache `dom.previewCanvas`: the preview replaces that element when it changes its
+ * drawing context.
  */
 export const dom = {} as Dom;
 
@@ -297,7 +297,7 @@ function requireElement(id: string): HTMLElement {
   return element;
 }
 
-/** Fills `dom`. The first step of the start-up: nothing else on the page works without it. */
+/** Fills `dom`. Must be the first step of the start-up. */
 export function connectElements() {
   for (const id of Object.keys(ELEMENTS)) Object.assign(dom, { [id]: requireElement(id) });
   dom.subtitle = document.querySelector<HTMLElement>(".subtitle");

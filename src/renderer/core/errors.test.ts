@@ -60,7 +60,7 @@ describe("mapFriendlyApiError", () => {
   });
 });
 
-it("turns a failed answer back into an error with its details", () => {
+it("turns a failed response into an error with its details", () => {
   expect(unwrapResult({ ok: true, data: 7 })).toBe(7);
   expect(() => unwrapResult(null)).toThrow("Unknown IPC error");
   const details = { code: "X", retryable: true, retryAfterMs: 5 };

@@ -2,7 +2,7 @@ import type { IpcResult } from "../../shared/contract/index.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { translate, translateWithParams } from "./translate.ts";
 
-/** The data of an answer; a failed one becomes an error again, with the fields that came with it. */
+/** Returns a response's data, or throws its error with the error details as properties. */
 export function unwrapResult<T>(envelope: IpcResult<T> | null | undefined): T {
   if (!envelope) throw new Error("Unknown IPC error");
   if (envelope.ok === false)
@@ -61,7 +61,7 @@ const statusMessages: Readonly<Record<number, TextKey>> = {
   429: "apiErrorHttp429",
 };
 
-/** Names and phrases by which a failure below the service is known, the first match winning. */
+/** Patterns that identify connection failures. The first match wins. */
 const connectionMessages: readonly (readonly [RegExp, TextKey])[] = [
   [
     /\b(?:ETIMEDOUT|ESOCKETTIMEDOUT|UND_ERR_(?:CONNECT|HEADERS|BODY)_TIMEOUT|ERR_(?:CONNECTION_)?TIMED_OUT|TimeoutError|timed?\s*out)\b/i,
@@ -89,7 +89,7 @@ function rawMessage(error: unknown): string {
   return "message" in error && typeof error.message === "string" ? error.message : "";
 }
 
-/** The one way from any failure to a text for the user. */
+/** Turns any error into a translated message for the user. */
 export function mapFriendlyApiError(error: unknown): string {
   const message = rawMessage(error).trim() || translate("apiErrorUnexpected");
   const details = (typeof error === "object" && error ? error : {}) as Record<string, unknown>;
@@ -100,7 +100,7 @@ export function mapFriendlyApiError(error: unknown): string {
   const code = typeof anyCode === "string" ? anyCode.trim().toUpperCase() : "";
   const status = Number(details.httpStatus || statusInMessage || 0);
 
-  // A known code says more than the status that came with it.
+  // A known error code is more specific than the HTTP status.
   if (Object.hasOwn(codeMessages, code)) return translate(codeMessages[code]!);
   if (/proxy authentication (?:is )?required/i.test(message)) return translate("apiErrorHttp407");
 
@@ -108,7 +108,7 @@ export function mapFriendlyApiError(error: unknown): string {
   const everything = `${code} ${name} ${message}`;
   for (const [pattern, key] of connectionMessages) if (pattern.test(everything)) return translate(key);
 
-  // Other codes name a failure of the service only when a service answered.
+  // An unknown code is a server error code only if a server responded.
   if (code && (status > 0 || details.errorCode || codeInMessage))
     return translateWithParams("apiErrorCode", "", { code });
   if (status === 504) return translate("apiErrorHttp408");

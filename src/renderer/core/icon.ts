@@ -1,6 +1,6 @@
 const SVG = "http://www.w3.org/2000/svg";
 
-/** An icon by its reference, such as "#icon-play"; the build collects the drawings that are referred to. */
+/** Creates an icon from a reference such as "#icon-play". The build bundles every icon that is referenced. */
 export function icon(reference: `#icon-${string}`, size: "small" | "" | "large" = "small"): SVGSVGElement {
   const svg = document.createElementNS(SVG, "svg");
   svg.setAttribute("class", `icon ${size}`);

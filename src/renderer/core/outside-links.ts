@@ -1,6 +1,6 @@
 import { translate } from "./translate.ts";
 
-// Reserved names: no build of this program may ask a host that someone else could own.
+// Reserved ".example" hosts, so that no build contacts a domain that someone else could own.
 const HOME_PAGE = "https://www.orbelle.example/";
 const LEARNING_PAGES: Readonly<Record<string, string>> = {
   en: "https://www.orbelle.example/learning/",

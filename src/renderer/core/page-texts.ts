@@ -12,7 +12,7 @@ const ATTRIBUTES: readonly (readonly [string, (element: Element, text: string) =
   ["data-i18n-aria-label", (element, text) => element.setAttribute("aria-label", text)],
 ];
 
-/** Writes the table's texts into the elements that name a key. */
+/** Translates every element that has a `data-i18n*` attribute. */
 export function applyI18nAttributes(translations: TextTable) {
   for (const [attribute, write] of ATTRIBUTES) {
     for (const element of document.querySelectorAll(`[${attribute}]`)) {
@@ -32,7 +32,7 @@ export function applyLocalModeTerminologyTexts() {
   setTextForI18nKey("uploadButtonTop", localModeText("uploadButtonTop"));
 }
 
-/** Names the two screens and the button that ends a capillaroscopy. */
+/** Labels the two mode tabs and the Finish/Discard button. */
 export function applyRuntimeModeLabels() {
   const cloud = translate(state.localRuntime?.enabled ? "modeOrbelleLocal" : "modeCloud");
   dom.modeCloudTab.textContent = cloud;

@@ -49,18 +49,18 @@ function fillPlaceholder(title: string, text: string, camera: "pending" | "stopp
   dom.previewPlaceholder.classList.toggle("connecting", key === "previewWaitingCamera");
 }
 
-/** Covers the picture while there is none to show. */
+/** Covers the preview while there is no frame to show. */
 export function showPreviewPlaceholder(text: string) {
   const noCameras = state.cameras.length === 0 && text === translate("previewNoCamera");
   fillPlaceholder(noCameras ? translate("cameraStatusNoCamerasDetected") : "", text, "pending");
 }
 
-/** Covers the last picture of a camera that is gone, so that nobody takes it for live, and says what happened. */
+/** Covers the last frame of a lost camera with the error, so that the frame is not mistaken for a live one. */
 export function showCameraLost(text: string) {
   fillPlaceholder(translate("cameraStatusGenericError"), text, "lost");
 }
 
-/** Covers the last picture of a camera that was stopped on purpose, as by Refresh. */
+/** Covers the last frame of a camera that was stopped on purpose, for example by Refresh. */
 export function showCameraStopped(text: string) {
   fillPlaceholder("", text, "stopped");
 }

@@ -7,13 +7,12 @@ export function getSelectedCapture(): PageCapture | null {
   return state.captures.find((capture) => capture.id === state.selectedCaptureId) ?? null;
 }
 
-/**
- * The width of the viewed photo in millimetres, as it is shown; null when it is not known, and nothing can be measured.
- */
+/** The displayed width of the viewed photo in millimetres, or null when the photo has no scale. */
 export function selectedCaptureMillimeters(): number | null {
   const { wholeWidthMillimeters: width, dimension } = getSelectedCapture()?.metadata ?? {};
   if (typeof width !== "number" || !Number.isFinite(width) || width <= 0) return null;
-  // Another program may have marked the photo as lying on its side. The browser turns it, the scale was taken before.
+  // Another program may have set an EXIF rotation. The browser applies it, but the scale refers to the unrotated
+  // photo.
   const { naturalWidth, naturalHeight } = photoViewerState.image ?? {};
   const isTurned = dimension?.width === naturalHeight && dimension?.height === naturalWidth;
   return dimension && isTurned ? (width * dimension.height) / dimension.width : width;

@@ -74,13 +74,13 @@ export const NO_CALIBRATIONS: CalibrationList = {
   automaticCalibrationAvailable: false,
 };
 
-/** Ids of patients whom the server numbered itself. */
+/** Matches the IDs of patients who were numbered by the server. */
 export const PATIENT_ID_BY_NUMBER_RESERVED_REGEX = /^![0-9]+$/;
 
 export const CAMERA_TYPE_DINO = CAMERA_TYPE.DINO_LITE;
 export const CAMERA_TYPE_GSCOPE = CAMERA_TYPE.GSCOPE;
 
-/** A capture as the page lists it: the upload fields belong to captures that go straight into a submission. */
+/** A capture record with the page's upload state. */
 export interface PageCapture extends CaptureRecord {
   uploadStatus?: "uploading" | "uploaded" | "failed";
   uploadError?: string | null;
@@ -109,7 +109,7 @@ const NO_RECORDING: VideoRecordingStatus = {
   stoppedAutomatically: false,
 };
 
-/** Nothing drawn yet; a new camera begins here. */
+/** Initial statistics of a camera session. */
 export const noPreviewMetrics = () => ({
   renderedTotal: 0,
   framesInWindow: 0,
@@ -124,7 +124,7 @@ export const noPreviewMetrics = () => ({
   lastUiUpdateAt: 0,
 });
 
-/** The page's working state, shared by all its modules; lost with the page. */
+/** The page's state, shared by all its modules. It is not persisted. */
 export const state = {
   // Camera, preview and status line
   cameras: [] as CameraDescriptor[],
@@ -145,9 +145,9 @@ export const state = {
   lastQualityStatusWarning: null as string | null,
   lastVendorBindingWarning: null as string | null,
   cameraReady: false,
-  /** The newest opening of a camera that the page knows; events and answers of an older one are dropped. */
+  /** The newest camera session. Events and responses of older sessions are dropped. */
   cameraSessionId: 0,
-  /** Raised by every selection and list refresh; an overtaken selection drops its result. */
+  /** Incremented by every selection and list refresh, so that a superseded selection drops its result. */
   cameraSelectionGeneration: 0,
   /** The session that ended in an error; its later "stopped" leaves the error's text in place. */
   cameraFatalSessionId: 0,
@@ -169,7 +169,7 @@ export const state = {
   videoRecording: NO_RECORDING,
 
   // Settings, runtime and identity
-  /** Replaced whole by every answer of the main process, never edited in place. */
+  /** Replaced by each response of the main process; never edited in place. */
   settings: structuredClone(DEFAULT_SETTINGS) as Readonly<AppSettings>,
   localRuntime: null as LocalRuntimeInfo | null,
   appVersion: "dev",
@@ -222,7 +222,7 @@ export const photoViewerState = {
   measurements: [] as ViewerMeasurement[],
   measurementsVisible: false,
   measurementEditMode: false,
-  /** A photo shown for its review time has no measurement controls. */
+  /** True during the timed review of a new photo, which hides the toolbar. */
   measurementControlsSuppressed: false,
   activeMeasurementId: null as string | null,
   hoverMeasurementId: null as string | null,
@@ -236,7 +236,7 @@ export const photoViewerState = {
   offsetX: 0,
   offsetY: 0,
   fitScale: 1,
-  /** On top of `fitScale`, 1 to 10. */
+  /** Multiplies `fitScale`; 1 to 10. */
   zoom: 1,
   dpr: 1,
   dirty: false,
@@ -247,7 +247,7 @@ export type UiMode = "capture" | "cloud";
 /** The screen that is shown; capture keys, captures and the preview port act only while it is "capture". */
 export let activeUiMode: UiMode = "capture";
 
-/** For the mode switch alone. */
+/** Only for `setUiMode`. */
 export function setActiveUiMode(mode: UiMode) {
   activeUiMode = mode;
 }

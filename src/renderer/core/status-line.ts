@@ -19,7 +19,7 @@ function showCameraNotice(text: string, tone: Tone) {
   clearTimeout(noticeTimer);
   dom.cameraNotice.className = `over notice ${tone}`;
   dom.cameraNotice.classList.toggle("hidden", !text);
-  dom.cameraNotice.classList.toggle("said-by-placeholder", previewPlaceholderShows(text));
+  dom.cameraNotice.classList.toggle("repeats-placeholder", previewPlaceholderShows(text));
   dom.cameraNotice.querySelector(".label")!.textContent = text;
   if (Number.isFinite(NOTICE_MS[tone]))
     noticeTimer = setTimeout(() => endCameraNotice(tone), NOTICE_MS[tone]);
@@ -41,11 +41,14 @@ export function hideCameraNotice() {
   dom.cameraNotice.classList.add("hidden");
 }
 
-/** Says something about the camera or a capture. Other code reads the line's text back to see what it may replace. */
+/**
+ * Sets the status line and shows the text as a notice over the preview. Other code reads the line's text back to
+ * decide whether it may be replaced.
+ */
 export function setCameraStatus(text: string, tone: Tone = "normal") {
   dom.cameraStatus.textContent = text;
   dom.cameraStatus.style.color = TONE_COLORS[tone];
-  // The picture itself shows that it streams.
+  // The streaming text needs no notice: the live picture is evidence enough.
   if (text === state.lastStreamingStatus) hideCameraNotice();
   else showCameraNotice(text, tone);
 }
@@ -64,7 +67,7 @@ export function failureStatus() {
       shown = text;
       setCameraStatus(text, "error");
     },
-    /** The action went well this time. */
+    /** Call after a success. Clears the error if the status line still shows it. */
     end() {
       if (shown && dom.cameraStatus.textContent === shown)
         setCameraStatus(state.cameraReady ? state.lastStreamingStatus : "");

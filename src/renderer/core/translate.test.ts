@@ -14,27 +14,27 @@ afterEach(() => {
   state.config = null;
 });
 
-it("answers the caller's text, not another language's, for a key that the table lacks", () => {
+it("returns the fallback for a missing key", () => {
   expect(translate("noSuchKey" as TextKey, "Sender's English")).toBe("Sender's English");
   expect(translate("noSuchKey" as TextKey)).toBe("");
   expect(translateSent("noSuchKey", "Sender's English")).toBe("Sender's English");
   expect(translateSent("apiErrorHttp404", "Sender's English")).toBe("The requested element was not found.");
 });
 
-it("puts values in character for character and leaves placeholders without a value", () => {
+it("inserts values literally and keeps placeholders that have no value", () => {
   const path = "C:\\Fälle\\$& $1 {path}";
   expect(translateWithParams("diagnosticsExported", "", { path })).toBe(`Support report saved to ${path}.`);
   expect(translateWithParams("apiErrorCode")).toContain("{code}");
 });
 
-it("words uploads as saves in local mode, where the text has such a twin", () => {
+it("uses a text's local-mode variant where there is one", () => {
   expect(localModeText("uploadError")).toBe("Upload failed");
   state.config = { localMode: true } as AppConfig;
   expect(localModeText("uploadError")).toBe("Save failed");
   expect(localModeText("startCapillaroscopyButton")).toBe("Start capillaroscopy");
 });
 
-it("tells an idle text from a live message", () => {
+it("distinguishes an idle text from other messages", () => {
   expect(isTranslatedVariant(" Not saved ", "uploadIdle")).toBe(true);
   expect(isTranslatedVariant("Streaming", "uploadIdle")).toBe(false);
   expect(isTranslatedVariant("", "uploadIdle")).toBe(false);

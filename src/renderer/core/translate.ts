@@ -12,7 +12,7 @@ export function translate(key: TextKey, fallback = ""): string {
 type TextParams = Readonly<Record<string, string | number>>;
 
 function fillPlaceholders(text: string, params: TextParams): string {
-  // A function as the replacement: in a plain one "$&" in a folder's name would be read as a command.
+  // A replacer function, because a replacement string would interpret "$&" in a value such as a folder name.
   return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
     Object.hasOwn(params, name) ? String(params[name]) : placeholder,
   );
@@ -22,7 +22,7 @@ export function translateWithParams(key: TextKey, fallback = "", params: TextPar
   return fillPlaceholders(translate(key, fallback), params);
 }
 
-/** A message of the main process: the text of the key that it sent along, else its own English. */
+/** Translates a message from the main process by its key, with the message's English text as the fallback. */
 export function translateSent(
   key: string | null | undefined,
   english: string,
@@ -31,18 +31,18 @@ export function translateSent(
   return key ? translateWithParams(key as TextKey, english, params ?? {}) : english;
 }
 
-/** Captures go to the local database instead of the cloud, and the texts say so. */
+/** Whether captures are saved to the local database instead of the cloud. */
 export function isLocalRuntimeMode(): boolean {
   return state.localRuntime?.enabled === true || state.config?.localMode === true;
 }
 
-/** The key's wording for local mode where it has one. */
+/** Like `translateWithParams`, but prefers the key's "Local" variant in local mode. */
 export function localModeText(key: TextKey, fallback = "", params: TextParams = {}): string {
   const text = translate(key, fallback);
   return fillPlaceholders(isLocalRuntimeMode() ? translate(`${key}Local` as TextKey, text) : text, params);
 }
 
-/** Whether a shown text is the key's own text in some language, and not a live message. */
+/** Whether `value` is the key's text, or its local-mode variant, in any language. */
 export function isTranslatedVariant(value: string, key: TextKey): boolean {
   const shown = value.trim();
   const keys = [key, `${key}Local` as TextKey];

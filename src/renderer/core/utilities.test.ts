@@ -9,7 +9,7 @@ afterEach(() => {
 
 const capture = (fields: Partial<PageCapture>) => ({ storageMode: "session", ...fields }) as PageCapture;
 
-it("gives buttons back the state they had, after the warning box is closed", async () => {
+it("restores the buttons' disabled state after the warning dialog closes", async () => {
   const save = { disabled: false } as HTMLButtonElement;
   const remove = { disabled: true } as HTMLButtonElement;
   const showWarningDialog = vi.fn(async () => expect(save.disabled).toBe(true));

@@ -4,7 +4,7 @@ import { type PageCapture, state } from "./state.ts";
 
 type ActionResult<T> = { ok: true; value: T } | { ok: false };
 
-/** Runs a user's action with its buttons disabled; a failure ends in a native warning box. */
+/** Runs a user action with its buttons disabled. A failure is shown in a native warning dialog. */
 export async function runUiAction<T>(
   action: () => T | Promise<T>,
   options: {
@@ -22,7 +22,7 @@ export async function runUiAction<T>(
     const detail = mapFriendlyApiError(error);
     options.onError?.(detail);
     const { title, message } = options;
-    // Without the box the caller's own status line still shows the text.
+    // If the dialog cannot be shown, the caller's status line still has the text.
     await OrbelleDesktopAPI.showWarningDialog({ title, message, detail }).catch(() => undefined);
     return { ok: false };
   } finally {
@@ -30,7 +30,7 @@ export async function runUiAction<T>(
   }
 }
 
-/** Goes into its own temporary folder and from there into a submission, not into the session folder. */
+/** Whether the capture belongs to a submission rather than to the session folder. */
 function isDirectUploadCapture(capture: PageCapture | null | undefined): boolean {
   if (!capture) return false;
   return (
@@ -67,7 +67,7 @@ export function newCapillaroscopyCameraWorkflow(localRuntimeEnabled: boolean) {
 
 let lastSentCloseState = "";
 
-/** Tells the main process what closing the window would lose. */
+/** Reports unsaved photos to the main process, which asks for confirmation before the window closes. */
 export function syncTemporaryCaptureCloseState() {
   const direct = isDirectUploadWorkflow();
   const closeState: TemporaryCaptureCloseState = {
@@ -78,7 +78,7 @@ export function syncTemporaryCaptureCloseState() {
   if (text === lastSentCloseState) return;
   lastSentCloseState = text;
   OrbelleDesktopAPI.setTemporaryCaptureCloseState(closeState).catch(() => {
-    // The next render sends it again, unless a newer state went out meanwhile.
+    // Resend on the next render, unless a newer state was sent meanwhile.
     if (lastSentCloseState === text) lastSentCloseState = "";
   });
 }
@@ -97,7 +97,7 @@ export function currentDateTag(): string {
   return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
 }
 
-/** Keys pressed there belong to the field. */
+/** Whether the target is a field that consumes key presses. */
 export function isTextEntryTarget(target: EventTarget | null): boolean {
   return (
     target instanceof HTMLElement &&
@@ -110,7 +110,7 @@ export const isInside = (target: EventTarget | null, selector: string) =>
 
 const CONTROL = "button, select, input, textarea, summary, label, a[href], [role='button'], [tabindex]";
 
-/** Space pressed there works the control. */
+/** Whether Space would activate the target or one of its ancestors. */
 export const isInsideControl = (target: EventTarget | null) => isInside(target, CONTROL);
 
 export function hasBlockingDialogOpen(): boolean {
@@ -121,7 +121,7 @@ export function safeString(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
 }
 
-/** One decimal, and none for a whole number. */
+/** Formats with one decimal, omitting ".0". */
 export function shortNumber(value: number): string {
   return value.toFixed(1).replace(/\.0$/, "");
 }

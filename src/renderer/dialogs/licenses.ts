@@ -54,7 +54,7 @@ function loadLicenseFile(path: string): Promise<string | null> {
     .catch(() => null);
 }
 
-/** A folded section with the entry's notices, or nothing when none of its files came with this copy. */
+/** Builds a collapsed section with the entry's notices, or null when none of its files is installed. */
 async function createLicenseEntry(entry: LicenseEntry): Promise<HTMLElement | null> {
   const texts = await Promise.all(entry.files.map(({ path }) => loadLicenseFile(path)));
   if (texts.every((text) => text === null)) return null;

@@ -3,7 +3,7 @@ import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import type { TextKey } from "../i18n/tables.ts";
 
-/** Opens the dialog over everything else; one that is open already stays as it is. */
+/** Opens the dialog modally, unless it is already open. */
 export function openDialog(dialog: HTMLDialogElement) {
   if (!dialog.open) dialog.showModal();
 }
@@ -14,7 +14,7 @@ export function showErrorDialog(title: string, message: string) {
   openDialog(dom.errorDialog);
 }
 
-/** The last resort for failures that no one caught. */
+/** Shows an uncaught error. */
 export function showUnhandledRendererError(error: unknown) {
   const message = mapFriendlyApiError(error);
   if (dom.uploadDialog.open) {
@@ -33,7 +33,7 @@ export async function askToConfirm(
   return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog(question));
 }
 
-/** Asks for one line of text: as typed, possibly empty, or null when the user cancels. */
+/** Prompts for one line of text. Resolves to the untrimmed text, or to null when the user cancels. */
 export function promptText(question: {
   title?: string;
   message: string;

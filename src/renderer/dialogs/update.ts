@@ -5,7 +5,7 @@ import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import { openDialog } from "./messages.ts";
 
-/** The update shown last; it stays after the dialog closes. */
+/** The update shown last. Kept after the dialog closes. */
 let lastPendingUpdate: PendingUpdate | null = null;
 let updateActionInFlight = false;
 
@@ -21,7 +21,7 @@ function releaseNote(release: PendingUpdate["releases"][number]) {
 
 function showUpdateDialogIfNeeded(pending: PendingUpdate | null) {
   if (!pending) return;
-  // The same update can arrive twice: as an event, and as the answer to the question at the start.
+  // The same update can arrive twice: as an event, and in response to the start-up query.
   if (dom.updateDialog.open && lastPendingUpdate?.latestVersion === pending.latestVersion) return;
   lastPendingUpdate = pending;
   showUpdateStatus("");
@@ -45,7 +45,7 @@ async function runUpdateAction(action: "download" | "skip") {
   try {
     const request = { action, version: shown?.latestVersion ?? "" };
     const { handled } = unwrapResult(await OrbelleDesktopAPI.updateAction(request));
-    // A download that opened nothing is not done.
+    // Keep the dialog open if the download page could not be opened.
     if (!handled) throw new Error(translate("apiErrorUnexpected"));
     if (lastPendingUpdate === shown) dom.updateDialog.close();
   } catch (error) {
@@ -56,12 +56,12 @@ async function runUpdateAction(action: "download" | "skip") {
   }
 }
 
-/** Finds an update that was announced before the page listened. */
+/** Queries for an update that was announced before the page subscribed. */
 export async function queryPendingUpdate() {
   try {
     showUpdateDialogIfNeeded(unwrapResult(await OrbelleDesktopAPI.getPendingUpdate()));
   } catch {
-    // The question comes back at the next start.
+    // The next start checks again.
   }
 }
 

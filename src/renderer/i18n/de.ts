@@ -604,7 +604,7 @@ export const I18N_DE: TextTable = {
     "Diese Anfrage lief über einen Proxy. Prüfen Sie seine Adresse, die Anmeldedaten, das Vertrauen in sein Zertifikat und die erlaubten HTTPS-Verbindungen.",
   cloudLoadHttpsProxyHint:
     "Die Proxy-Adresse ist mit HTTPS eingestellt. Wenn der Proxy selbst kein TLS annimmt, verwenden Sie eine URI mit http://. HTTPS-Verbindungen laufen auch dann durch einen sicheren Tunnel.",
-  // Errors of the service
+  // Server errors
   apiErrorHttp413: "Die Datei ist zu groß. Verkleinern Sie das Bild und versuchen Sie es erneut.",
   apiErrorHttp429: "Zu viele Anfragen. Bitte warten Sie einen Moment und versuchen Sie es erneut.",
   apiErrorSecureConnection:
@@ -830,7 +830,7 @@ export const I18N_DE: TextTable = {
   cameraControlWhiteBalance: "Weißabgleich",
   cameraControlBacklightCompensation: "Gegenlichtausgl.",
   cameraControlGain: "Verstärkung",
-  // Shown by no screen yet
+  // Not shown by any screen
   capillaroscopyContextLabel: "Kapillaroskopie",
   recordingHardwareEncoder: "Hardware-Encoder",
   recordingSoftwareEncoder: "Software-Encoder",

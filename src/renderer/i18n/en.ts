@@ -585,7 +585,7 @@ export const I18N_EN = {
     "This request was routed through a proxy. Verify its endpoint, credentials, certificate trust and allowed HTTPS connections.",
   cloudLoadHttpsProxyHint:
     "The proxy endpoint is configured with HTTPS. If the proxy listener itself does not accept TLS, use an http:// proxy URI; HTTPS destination traffic will still use a secure tunnel.",
-  // Errors of the service
+  // Server errors
   apiErrorHttp413: "The upload is too large. Reduce the image size and try again.",
   apiErrorHttp429: "Too many requests. Please wait a moment and try again.",
   apiErrorSecureConnection:
@@ -799,7 +799,7 @@ export const I18N_EN = {
   cameraControlWhiteBalance: "White Balance",
   cameraControlBacklightCompensation: "Backlight Comp.",
   cameraControlGain: "Gain",
-  // Shown by no screen yet
+  // Not shown by any screen
   capillaroscopyContextLabel: "Capillaroscopy",
   recordingHardwareEncoder: "Hardware encoder",
   recordingSoftwareEncoder: "Software encoder",

@@ -598,7 +598,7 @@ export const I18N_ES: TextTable = {
     "Esta solicitud pasó por un proxy. Compruebe su dirección, las credenciales, la confianza en el certificado y las conexiones HTTPS permitidas.",
   cloudLoadHttpsProxyHint:
     "La dirección del proxy está configurada con HTTPS. Si el propio proxy no acepta TLS, use una URI http://; el tráfico HTTPS seguirá pasando por un túnel seguro.",
-  // Errors of the service
+  // Server errors
   apiErrorHttp413: "El archivo es demasiado grande. Reduzca el tamaño de la imagen y vuelva a intentarlo.",
   apiErrorHttp429: "Demasiadas solicitudes. Espere un momento y vuelva a intentarlo.",
   apiErrorSecureConnection:
@@ -820,7 +820,7 @@ export const I18N_ES: TextTable = {
   cameraControlWhiteBalance: "Balance de blancos",
   cameraControlBacklightCompensation: "Comp. contraluz",
   cameraControlGain: "Ganancia",
-  // Shown by no screen yet
+  // Not shown by any screen
   capillaroscopyContextLabel: "Capilaroscopia",
   recordingHardwareEncoder: "Codificador por hardware",
   recordingSoftwareEncoder: "Codificador por software",

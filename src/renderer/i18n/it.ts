@@ -605,7 +605,7 @@ export const I18N_IT: TextTable = {
     "Questa richiesta è passata da un proxy. Verificare indirizzo, credenziali, attendibilità del certificato e connessioni HTTPS consentite.",
   cloudLoadHttpsProxyHint:
     "L'indirizzo del proxy è configurato con HTTPS. Se il proxy stesso non accetta TLS, usare un URI http://; il traffico HTTPS passerà comunque in un tunnel sicuro.",
-  // Errors of the service
+  // Server errors
   apiErrorHttp413: "Il file è troppo grande. Ridurre le dimensioni dell'immagine e riprovare.",
   apiErrorHttp429: "Troppe richieste. Attendere un momento e riprovare.",
   apiErrorSecureConnection:
@@ -828,7 +828,7 @@ export const I18N_IT: TextTable = {
   cameraControlWhiteBalance: "Bilanc. del bianco",
   cameraControlBacklightCompensation: "Comp. controluce",
   cameraControlGain: "Guadagno",
-  // Shown by no screen yet
+  // Not shown by any screen
   capillaroscopyContextLabel: "Capillaroscopia",
   recordingHardwareEncoder: "Codificatore hardware",
   recordingSoftwareEncoder: "Codificatore software",

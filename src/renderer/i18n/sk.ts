@@ -586,7 +586,7 @@ export const I18N_SK: TextTable = {
     "Táto požiadavka išla cez proxy. Overte jej adresu, prihlasovacie údaje, dôveryhodnosť certifikátu a povolené pripojenia HTTPS.",
   cloudLoadHttpsProxyHint:
     "Adresa proxy je nastavená s HTTPS. Ak samotná proxy neprijíma TLS, použite URI s http://; prenos HTTPS pôjde aj tak cez zabezpečený tunel.",
-  // Errors of the service
+  // Server errors
   apiErrorHttp413: "Súbor je príliš veľký. Zmenšite obrázok a skúste to znova.",
   apiErrorHttp429: "Priveľa požiadaviek. Chvíľu počkajte a skúste to znova.",
   apiErrorSecureConnection:
@@ -803,7 +803,7 @@ export const I18N_SK: TextTable = {
   cameraControlWhiteBalance: "Vyváženie bielej",
   cameraControlBacklightCompensation: "Komp. protisvetla",
   cameraControlGain: "Zosilnenie",
-  // Shown by no screen yet
+  // Not shown by any screen
   capillaroscopyContextLabel: "Kapilaroskopia",
   recordingHardwareEncoder: "Hardvérový kodér",
   recordingSoftwareEncoder: "Softvérový kodér",

@@ -19,7 +19,7 @@ describe("page text tables", () => {
     expect(Object.keys(table).sort()).toEqual(Object.keys(I18N.en).sort());
   });
 
-  it("has a twin for each text that local mode words differently, with the same placeholders", () => {
+  it("has the same placeholders in each local-mode variant", () => {
     const en: Record<string, string> = I18N.en;
     const pairs = Object.keys(en).filter((key) => `${key}Local` in en);
     expect(pairs).toHaveLength(13);

@@ -1,7 +1,7 @@
-// Camera pixels to RGBA without a GPU.
+// Converts camera frames to RGBA on the CPU.
 import type { ValidatedPreviewFrame } from "./frame-validation.ts";
 
-/** Limited (studio) range, as cameras send it. A clamped array limits the values to a byte. */
+/** Converts one limited-range (studio) YUV pixel. The output array clamps the values to a byte. */
 function yuvToRgbBytes(
   y: number,
   u: number,
@@ -19,7 +19,7 @@ function yuvToRgbBytes(
   output[at + 3] = 255;
 }
 
-/** Two pixels in four bytes, which share their chroma. */
+/** Converts a row of YUY2 or UYVY, where four bytes hold two pixels with shared chroma. */
 function convertPairs(
   row: Uint8Array,
   lumaFirst: boolean,
@@ -43,12 +43,12 @@ function convertRgb(row: Uint8Array, redFirst: boolean, output: Uint8ClampedArra
     output[at + x] = row[x + red]!;
     output[at + x + 1] = row[x + 1]!;
     output[at + x + 2] = row[x + 2 - red]!;
-    // Cameras may leave this byte empty, and with it the picture would be invisible.
+    // Cameras may send an alpha of 0, which would make the frame invisible.
     output[at + x + 3] = 255;
   }
 }
 
-/** The browser converts the formats that it knows from videos five times faster than a script can. */
+/** Converts NV12 and I420 with WebCodecs, which is five times faster than JavaScript. */
 async function convertAsVideo(
   { data, width, height, planes, pixelFormat }: ValidatedPreviewFrame,
   bt709: boolean,
@@ -62,7 +62,7 @@ async function convertAsVideo(
     timestamp: 0,
     layout: planes.map(({ offset, stride }) => ({ offset, stride })),
     colorSpace: {
-      // As on the screen, so that only luma and chroma are converted.
+      // sRGB primaries and transfer, so that only the YUV matrix is applied.
       primaries: "bt709",
       transfer: "iec61966-2-1",
       matrix: bt709 && !isJpeg ? "bt709" : "smpte170m",

@@ -1,5 +1,5 @@
-// Reports on the live picture for the main process's log. Only a row of failures has an effect there: the camera
-// is asked for pixels that every machine can draw.
+// Preview diagnostics for the main process's log. After repeated render failures the main process also switches the
+// camera to BGRA, which every machine can draw.
 import type { CameraRendererDiagnostic, PreviewPixelFormat } from "../../shared/contract/index.ts";
 import { state } from "../core/state.ts";
 
@@ -15,14 +15,14 @@ let consecutiveRenderFailures = 0;
 
 export const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** How live frames travel. */
+/** The transport that currently delivers the frames. */
 export function previewModeLabel() {
   return state.previewPortHasFrames ? "ipc-port" : "ipc-event";
 }
 
 const currentRendererSessionId = () => Math.trunc(state.cameraSessionId) || 0;
 
-/** May be called for every frame: what a camera session has already reported is not sent again. */
+/** Safe to call for every frame: each report is sent once per camera session. */
 export function reportCameraRendererDiagnostic(
   severity: Severity,
   code: string,

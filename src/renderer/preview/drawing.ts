@@ -1,4 +1,4 @@
-// Draws each live frame by the fastest way that this machine and the frame's format allow.
+// Draws each live frame with the fastest renderer that supports the machine and the pixel format.
 import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { emitPageEvent } from "../core/page-events.ts";
@@ -21,7 +21,7 @@ import { clearPreviewPhysicalScaleLegend, renderPreviewPhysicalScaleLegend } fro
 import { ensure2dContext, ensureCanvasSize, surface } from "./surface.ts";
 import { ensureWebGL, type PreviewGlState, renderFrameWithWebGl, renderRgbaWithWebGl } from "./webgl.ts";
 
-/** Pictures larger than standard television use its successor's colours. */
+/** Frames larger than standard definition use BT.709, smaller ones BT.601. */
 const usesBt709 = ({ width, height }: ValidatedPreviewFrame) => width >= 1280 || height > 576;
 
 async function frameToImageData(frame: ValidatedPreviewFrame, bt709: boolean): Promise<ImageData> {
@@ -35,7 +35,7 @@ async function frameToImageData(frame: ValidatedPreviewFrame, bt709: boolean): P
   return image;
 }
 
-/** Runs one step on the GPU. One that throws takes the GPU out of the picture. */
+/** Runs a WebGL draw. If the draw throws, reports the error and drops the WebGL state. */
 function tryWebGl(
   webgl: PreviewGlState,
   { pixelFormat }: ValidatedPreviewFrame,
@@ -95,7 +95,7 @@ async function drawConverted(frame: ValidatedPreviewFrame) {
   noteRenderSuccess("2d", pixelFormat, false);
 }
 
-/** False when the frame could not be drawn, or need not be. */
+/** Resolves to false when the frame was skipped or could not be drawn. */
 export async function drawFrame(message: PreviewFrameMessage): Promise<boolean> {
   if (state.previewPaused) return false;
   const pixelFormat = normalizePreviewPixelFormat(message.pixelFormat);
@@ -116,14 +116,14 @@ export async function drawFrame(message: PreviewFrameMessage): Promise<boolean> 
     noteRenderFailure("preview-render-failed", errorText(failure), pixelFormat, size);
     return false;
   }
-  // Another opening may have begun meanwhile, and its placeholder waits for a picture of its own.
+  // A new camera session may have started during the conversion. Its placeholder must stay until its own first frame.
   if (message.sessionId !== state.cameraSessionId) return false;
   hidePreviewPlaceholder();
   renderPreviewPhysicalScaleLegend(frame.width, frame.height);
   return true;
 }
 
-/** Leaves nothing of the last picture, for a screen that comes back before its camera does. */
+/** Clears the last frame, for when the capture screen is shown before the camera has restarted. */
 export function clearPreviewCanvas() {
   clearPreviewPhysicalScaleLegend();
   const gl = ensureWebGL()?.gl;

@@ -71,17 +71,17 @@ describe("a frame's planes", () => {
     ],
     ["Frame exceeds safe preview limits (8000x5001, 4 bytes)", frame("rgba", 8000, 5001, 32_000, 4)],
     ["Frame exceeds safe preview limits (1x1, 160000001 bytes)", frame("rgba", 1, 1, 4, 160_000_001)],
-  ])("are refused: %s", (error, raw) => {
+  ])("are rejected: %s", (error, raw) => {
     expect(places(raw)).toBe(error);
   });
 });
 
-it("takes the largest frames that it allows", () => {
+it("accepts frames at the size limits", () => {
   expect(places(frame("nv12", 8192, 2, 8192, 8192 * 3))).toHaveLength(2);
   expect(places(frame("nv12", 8000, 5000, 8000, 60_000_000))).toHaveLength(2);
 });
 
-it("multiplies up to its maximum, and nothing but whole numbers", () => {
+it("checkedProduct accepts only whole numbers and enforces its maximum", () => {
   expect([[], [0, 7], [5, 4], [5, 5], [-1], [0.5], [2 ** 53, 1]].map((v) => checkedProduct(v, 20))).toEqual([
     1,
     0,

@@ -1,4 +1,4 @@
-// The numbers of a frame come from a camera: none is believed before its planes are known to lie inside its bytes.
+// Frame dimensions come from the camera and are untrusted. Validation proves that every plane is within the buffer.
 import type { PreviewPixelFormat } from "../../shared/contract/index.ts";
 
 const MAX_PREVIEW_DIMENSION = 8192;
@@ -9,7 +9,7 @@ export const PREVIEW_PIXEL_FORMATS = ["rgba", "bgra", "nv12", "yuy2", "uyvy", "i
 
 export interface PreviewPlane {
   offset: number;
-  /** From the start of one row to the start of the next. */
+  /** Bytes from the start of one row to the start of the next. */
   stride: number;
   rowBytes: number;
   rows: number;
@@ -25,7 +25,7 @@ export interface ValidatedPreviewFrame {
   planes: PreviewPlane[];
 }
 
-/** What a frame message claims. */
+/** The unvalidated fields of a frame message. */
 export interface RawPreviewFrame {
   data: unknown;
   width: unknown;
@@ -73,12 +73,12 @@ function createPreviewPlane(
   if (offset < 0 || rowBytes === 0 || rows === 0 || stride < rowBytes) return undefined;
   const preceding = checkedProduct([rows - 1, stride], MAX_PREVIEW_BYTES);
   if (preceding === undefined || offset > MAX_PREVIEW_BYTES - preceding) return undefined;
-  // The last row needs no bytes beyond the picture.
+  // The last row needs no padding.
   const end = offset + preceding + rowBytes;
   return end <= dataLength ? { offset, stride, rowBytes, rows, end } : undefined;
 }
 
-/** Bytes of a row and number of rows, plane by plane. */
+/** [bytes per row, rows] of each plane. */
 function planeSizes(format: PreviewPixelFormat, width: number, height: number): [number, number][] {
   switch (format) {
     case "rgba":
@@ -123,7 +123,7 @@ export function validatePreviewFrame(raw: RawPreviewFrame): Validation {
   if (isPlanar && (width % 2 || height % 2)) return refuse(`${name} frame dimensions must be even`);
 
   const planes: PreviewPlane[] = [];
-  // A plane that says nothing of its place follows the one before it, and its rows are tight.
+  // By default a plane follows the previous one and has no row padding.
   let next = 0;
   for (const [rowBytes, rows] of planeSizes(pixelFormat, width, height)) {
     const index = planes.length;

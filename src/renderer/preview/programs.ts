@@ -1,4 +1,4 @@
-// Builds the GPU's programs, one for each pixel format.
+// Builds one WebGL program per pixel format.
 import type { PreviewPixelFormat } from "../../shared/contract/index.ts";
 import { errorText, reportCameraRendererDiagnostic } from "./diagnostics.ts";
 import { PREVIEW_PIXEL_FORMATS } from "./frame-validation.ts";
@@ -10,7 +10,7 @@ export interface PreviewProgram {
   program: WebGLProgram;
   position: number;
   textureCoordinate: number;
-  /** A program lacks the inputs that its format has no use for. */
+  /** A location is null when the format's shader does not use that uniform. */
   samplers: (WebGLUniformLocation | null)[];
   frameWidth: WebGLUniformLocation | null;
   bt709: WebGLUniformLocation | null;
@@ -68,7 +68,7 @@ function createPreviewProgram(gl: Gl, fragmentSource: string): PreviewProgram {
   }
 }
 
-/** A format whose program cannot be built is left out, and converted without the GPU. */
+/** A format whose program fails to build is omitted, and is then converted on the CPU. */
 export function createPrograms(gl: Gl, isWebGl2: boolean): Map<PreviewPixelFormat, PreviewProgram> {
   const programs = new Map<PreviewPixelFormat, PreviewProgram>();
   const backend = backendName({ isWebGl2 });

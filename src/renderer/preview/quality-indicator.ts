@@ -31,7 +31,7 @@ function setIndicator(text: string, tone: Tone | null, index: number | null | un
   if (extraClass) box.classList.add(extraClass);
   previewHolder.classList.toggle("quality-frame-warn", tone === "warn");
   previewHolder.classList.toggle("quality-frame-bad", tone === "bad");
-  // Written only when it changes: every write is read out to users of a screen reader.
+  // Skip unchanged text, because screen readers announce every write.
   if (dom.qualityIndicatorLabel.textContent !== text) dom.qualityIndicatorLabel.textContent = text;
   dom.qualityIndexRow.classList.toggle("hidden", index === undefined);
   const known = typeof index === "number" && Number.isFinite(index);
@@ -48,7 +48,7 @@ function showQualityIndicatorText(text: string, tone: Tone, extraClass = "") {
   setIndicator(text, tone, undefined, extraClass);
 }
 
-/** The sector "ABCD" has a text of its own, whatever the live quality and even while a photo is viewed. */
+/** The ABCD sector shows its own notice instead of the live quality, even while a photo is viewed. */
 function renderAbcdWarningIfNeeded(): boolean {
   if (state.selectedSector !== "ABCD") return false;
   if (Number(state.magnification?.magnification) > PANORAMIC_MAX_MAGNIFICATION)
@@ -61,7 +61,7 @@ function renderMagnificationWarningsIfNeeded(): boolean {
   if (state.previewPaused || !state.magnification) return false;
   const magnification = Number(state.magnification.magnification);
   const width = Number(state.magnification.wholeWidthMillimeters);
-  // Compared unrounded, written rounded.
+  // Compared unrounded, displayed rounded.
   if (magnification > 0 && magnification < SECTOR_MIN_MAGNIFICATION) {
     const params = { magnification: shortNumber(magnification) };
     showQualityIndicatorText(translateWithParams("magnificationTooLowWarning", "", params), "warn");
@@ -79,7 +79,7 @@ function renderMagnificationWarningsIfNeeded(): boolean {
   return false;
 }
 
-/** Keeps the assessment, which goes along with the next photo, and shows what matters most now. */
+/** Stores the assessment for the next photo, and shows the most important warning or else the assessment. */
 export function renderQualityIndicator(payload: QualityAssessment | null) {
   state.quality = payload ?? null;
   if (renderAbcdWarningIfNeeded() || renderMagnificationWarningsIfNeeded()) return;
@@ -100,6 +100,6 @@ export function renderQualityIndicator(payload: QualityAssessment | null) {
 /** Tells the main process whether there is a live picture whose quality matters. */
 export function updateQualityContext() {
   const context = { fingerSector: state.selectedSector, showingCapturedImage: state.previewPaused };
-  // A lost one is repaired by the next.
+  // A failure is harmless: the next call sends the whole context again.
   OrbelleDesktopAPI.setQualityContext(context).catch(() => undefined);
 }

@@ -64,7 +64,7 @@ it.each([
     [50, 50],
   ],
   [[1920, 1080, 0, 700, 1], null],
-])("a frame, its place and the screen %s give a canvas of %s", (sizes, expected) => {
+])("frame size, viewport and pixel ratio %s give a canvas of %s", (sizes, expected) => {
   const size = physicalScaleLegendBackingSize(...(sizes as [number, number, number, number, number]));
   expect(size && [size.width, size.height]).toEqual(expected);
 });

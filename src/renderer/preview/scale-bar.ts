@@ -1,5 +1,4 @@
-// The L-shaped bar of a round number of millimetres in the lower left corner of a picture, as the web application's
-// viewer draws it.
+// The L-shaped scale bar in the lower left corner of an image, drawn as in the web application's viewer.
 import { CAMERA_TYPE, SMART_G_SCOPE_MODE } from "../../shared/constants.ts";
 
 /** Tried in this order, which prefers 20 to 50 and 1 to 2. */
@@ -27,7 +26,7 @@ export function shouldShowPhysicalScaleLegend(
 ): boolean {
   const isSmartGScope =
     cameraType?.trim().toUpperCase() === CAMERA_TYPE.GSCOPE ||
-    // Only these microscopes report one, whatever name they were given.
+    // Only a G-Scope reports a mode, whatever its device name.
     typeof mode === "number" ||
     deviceName
       ?.toLowerCase()
@@ -36,7 +35,7 @@ export function shouldShowPhysicalScaleLegend(
   return !isSmartGScope || mode !== SMART_G_SCOPE_MODE.CAPILLARY;
 }
 
-/** The size, in the screen's own pixels, at which a frame is shown whole in the viewport. */
+/** The size in device pixels of a frame that is fitted into the viewport. */
 export function physicalScaleLegendBackingSize(
   frameWidth: number,
   frameHeight: number,
@@ -83,7 +82,7 @@ export function physicalScaleLegendGeometry(
   };
 }
 
-/** False when the picture's scale is not known, and nothing was drawn. */
+/** Returns false, without drawing, when the scale is unknown. */
 export function drawPhysicalScaleLegend(
   context: CanvasRenderingContext2D,
   width: number,

@@ -1,4 +1,4 @@
-// The scale bar over the live picture, on a canvas of its own that is drawn anew only when something changed.
+// The scale bar over the live picture. It has its own canvas, which is redrawn only when size or scale change.
 import { dom } from "../core/dom.ts";
 import { currentSelectedCamera } from "../core/selection.ts";
 import { state } from "../core/state.ts";
@@ -8,7 +8,7 @@ import {
   shouldShowPhysicalScaleLegend,
 } from "./scale-bar.ts";
 
-/** What the bar on the screen was drawn for; null while there is none. */
+/** The parameters of the visible bar; null while the bar is hidden. */
 let shown: { width: number; height: number; millimeters: number } | null = null;
 
 export function clearPreviewPhysicalScaleLegend() {
@@ -19,7 +19,7 @@ export function clearPreviewPhysicalScaleLegend() {
   canvas.classList.add("hidden");
 }
 
-/** The scale of the whole picture in millimetres, where it is known and the picture needs a bar. */
+/** The frame's width in millimetres, or null when no bar should be shown. */
 function liveWidthMillimeters(): number | null {
   const camera = currentSelectedCamera();
   const { previewPaused, magnification } = state;
@@ -43,7 +43,7 @@ export function renderPreviewPhysicalScaleLegend(frameWidth: number, frameHeight
   if (shown?.width === width && shown.height === height && shown.millimeters === millimeters) return;
   clearPreviewPhysicalScaleLegend();
   const canvas = dom.previewPhysicalScaleCanvas;
-  // Also clears it.
+  // Setting the size also clears the canvas.
   canvas.width = width;
   canvas.height = height;
   const context = canvas.getContext("2d");

@@ -1,4 +1,4 @@
-// The programs that turn a camera's planes into colours on the GPU, in the language that both versions of WebGL take.
+// Shaders that convert camera planes to RGB. Written in GLSL ES 1.00, which WebGL 1 and 2 both accept.
 import type { PreviewPixelFormat } from "../../shared/contract/index.ts";
 
 export const VERTEX_SHADER = `
@@ -10,7 +10,7 @@ export const VERTEX_SHADER = `
     gl_Position = vec4(position, 0.0, 1.0);
   }`;
 
-/** Camera pixels in the limited (studio) range. */
+/** Converts limited-range (studio) YUV to RGB. */
 const limitedRangeYuvShaderFunction = () => `
   vec3 limitedRange(float luma, vec2 chroma) {
     float y = 1.16438356 * (luma - 0.06274510);
@@ -21,7 +21,7 @@ const limitedRangeYuvShaderFunction = () => `
       : vec3(y + 1.59602678 * v, y - 0.39176229 * u - 0.81296765 * v, y + 2.01723214 * u);
   }`;
 
-/** One texel holds two pixels, so the two must never be blended: each pixel finds the middle of its texel. */
+/** One texel holds two pixels, so each pixel samples its texel's centre to avoid blending. */
 const pairColor = (lumas: string, chroma: string) => `
   ${limitedRangeYuvShaderFunction()}
   vec3 color() {

@@ -13,7 +13,7 @@ export function resetPreviewMetrics() {
   updatePreviewStatsText(true);
 }
 
-/** Counts a frame that was drawn. A number that is missing or absurd leaves the last good one. */
+/** Counts a drawn frame. Missing or invalid numbers keep their previous value. */
 export function recordPreviewFrame(frame: PreviewFrameMessage) {
   const metrics = state.previewMetrics;
   metrics.renderedTotal += 1;

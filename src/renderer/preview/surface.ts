@@ -1,11 +1,11 @@
 import { dom } from "../core/dom.ts";
 import type { PreviewGlState } from "./webgl.ts";
 
-/** What the live picture's canvas is drawn with. The next frame makes anew whatever is dropped here. */
+/** Rendering state of the preview canvas. The next frame recreates whatever is set to null. */
 export const surface = {
   webgl: null as PreviewGlState | null,
   preview2dContext: null as CanvasRenderingContext2D | null,
-  /** Holds the last frame that was converted here, for the next one of its size. */
+  /** Buffer of the CPU conversion, reused while the frame size stays the same. */
   reusableImageData: null as ImageData | null,
   force2dRendering: false,
   previewRendererOverride: "auto" as "auto" | "webgl1" | "2d",
@@ -18,7 +18,7 @@ export function dropRenderers() {
   surface.reusableImageData = null;
 }
 
-/** A canvas keeps to the kind of context that it gave first, so another kind needs another canvas. */
+/** A canvas cannot change its context type, so switching between WebGL and 2D needs a new element. */
 export function replacePreviewCanvas(): HTMLCanvasElement {
   const old = dom.previewCanvas;
   const canvas = old.cloneNode(false) as HTMLCanvasElement;
@@ -48,7 +48,7 @@ export function ensureCanvasSize(width: number, height: number) {
   canvas.width = width;
   canvas.height = height;
   surface.reusableImageData = null;
-  // The layout gives the picture its height, and the column beside it the width that is left.
+  // The stylesheet derives the width of the right column from the frame's aspect ratio.
   document.documentElement.style.setProperty("--ratio", String(width / height));
   if (!surface.webgl) return;
   surface.webgl.gl.viewport(0, 0, width, height);
@@ -57,7 +57,7 @@ export function ensureCanvasSize(width: number, height: number) {
   });
 }
 
-/** For developers at the console: how the picture is drawn from the next frame on. */
+/** Forces a renderer from the next frame on. For tests and the developer console. */
 export function setPreviewRendererOverrideForTest(mode: typeof surface.previewRendererOverride) {
   surface.previewRendererOverride = mode;
   surface.force2dRendering = mode === "2d";

@@ -29,7 +29,7 @@ async function showFrame(frame: PreviewFrameMessage) {
   if (await drawFrame(frame)) recordPreviewFrame(frame);
 }
 
-/** The port took over from the events: the texts that name the transport say so. */
+/** Called for the port's first frame. Updates the status texts that name the transport. */
 function notePortDelivers() {
   state.previewPortHasFrames = true;
   state.lastStreamingStatus = state.lastStreamingStatus.replaceAll("ipc-event", "ipc-port");
@@ -86,7 +86,7 @@ function attachPreviewPort(port: MessagePort) {
   port.start();
 }
 
-/** Lets the port go on purpose: no report, no new request. */
+/** Closes the port deliberately, without a diagnostic and without reconnecting. */
 export function closePreviewPort() {
   state.previewPortRequestPending = false;
   clearTimeout(previewPortReconnectTimer);

@@ -1,5 +1,5 @@
-// Draws the live picture on the GPU: the frame's own planes go up as textures, and a program for each pixel format
-// turns them into colours.
+// Draws the live picture with WebGL: the frame's planes are uploaded as textures, and a shader per pixel format
+// converts them to RGB.
 import type { PreviewPixelFormat } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { errorText, reportCameraRendererDiagnostic } from "./diagnostics.ts";
@@ -9,7 +9,7 @@ import { dropRenderers, surface } from "./surface.ts";
 
 interface PreviewTexture {
   texture: WebGLTexture;
-  /** What it was last allocated with; -1 for nothing yet. */
+  /** Size and format of the last allocation; -1 before the first. */
   width: number;
   height: number;
   internalFormat: number;
@@ -24,7 +24,7 @@ export interface PreviewGlState {
   activeProgram: PreviewProgram | null;
 }
 
-/** Position and texture coordinate of the four corners: the frame's first row lies at the top. */
+/** Position and texture coordinate of the four corners. The frame's first row is at the top. */
 const QUAD = new Float32Array([-1, -1, 0, 1, 1, -1, 1, 1, -1, 1, 0, 0, 1, 1, 1, 0]);
 const FLOAT_BYTES = 4;
 const VERTEX_BYTES = 4 * FLOAT_BYTES;
@@ -32,7 +32,7 @@ const VERTEX_BYTES = 4 * FLOAT_BYTES;
 const packedPlaneScratch: (Uint8Array<ArrayBuffer> | undefined)[] = [];
 
 function handleWebGLContextLost(event: Event) {
-  // Otherwise the browser never gives the context back.
+  // Without this the browser never restores the context.
   event.preventDefault();
   if (event.target !== dom.previewCanvas) return;
   const message = "The camera preview WebGL context was lost; switching to CPU rendering";
@@ -59,7 +59,7 @@ function createTexture(gl: Gl): PreviewTexture {
 
 function createGlState(gl: Gl, isWebGl2: boolean): PreviewGlState {
   const buffer = gl.createBuffer();
-  // A lost context may still hand out buffers, which hold nothing.
+  // A lost context may still return buffer objects, which are unusable.
   if (!buffer || gl.isContextLost()) throw new Error("WebGL buffer creation failed");
   gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
   gl.bufferData(gl.ARRAY_BUFFER, QUAD, gl.STATIC_DRAW);
@@ -77,7 +77,7 @@ function isDrawnInSoftware(gl: Gl): boolean {
   return /SwiftShader|llvmpipe|softpipe|Basic Render/i.test(renderer ?? "");
 }
 
-/** The GPU's side of the canvas, or null where the picture has to be drawn without one. */
+/** Returns the WebGL state, creating it if needed, or null when the frame must be drawn without WebGL. */
 export function ensureWebGL(): PreviewGlState | null {
   const { previewRendererOverride: override } = surface;
   if (surface.force2dRendering || override === "2d") return null;
@@ -147,7 +147,7 @@ function usePreviewProgram(
   return program;
 }
 
-/** How the context keeps a texture's texels, and how the bytes for them are given. */
+/** The `internalformat` and `format` arguments of `texImage2D`. */
 type TextureFormat = readonly [internalFormat: number, format: number];
 
 function textureFormats({ gl, isWebGl2 }: PreviewGlState) {
@@ -181,7 +181,7 @@ function uploadPreviewTexture(
   Object.assign(texture, { width, height, internalFormat });
 }
 
-/** The plane's rows without anything between them: in place when they are so already. */
+/** The plane without row padding. Copies only when there is padding. */
 function packedPlane(
   data: Uint8Array<ArrayBuffer>,
   plane: PreviewPlane,
@@ -230,7 +230,7 @@ function uploadPlanes(state: PreviewGlState, frame: ValidatedPreviewFrame) {
   }
 }
 
-/** Errors that other work left behind are not the picture's. A lost context reports errors without end. */
+/** Discards errors of earlier calls. Bounded, because a lost context can report errors indefinitely. */
 function clearGlErrors(gl: Gl) {
   for (let reads = 0; reads < 8 && gl.getError() !== gl.NO_ERROR; reads++);
 }
@@ -240,7 +240,7 @@ function throwOnGlError(gl: Gl) {
   if (code !== gl.NO_ERROR) throw new Error(`WebGL camera preview error ${code}`);
 }
 
-/** False when this frame has to be converted without the GPU. */
+/** Returns false when the frame must be converted on the CPU. */
 export function renderFrameWithWebGl(
   state: PreviewGlState,
   frame: ValidatedPreviewFrame,

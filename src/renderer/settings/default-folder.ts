@@ -4,7 +4,7 @@ import { state } from "../core/state.ts";
 import { isLocalRuntimeMode, translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 
-/** The folder chosen in the open dialog, null for the program's own; stored only by Save. */
+/** The unsaved folder choice of the open dialog; null for the default folder. */
 export let defaultSessionFolderDraft: string | null = null;
 let defaultSessionFolderDefaultPath: string | null = null;
 

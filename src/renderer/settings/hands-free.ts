@@ -22,7 +22,7 @@ const HANDS_FREE_ACTION_LABEL_KEYS = {
 export type HandsFreeAction = keyof typeof HANDS_FREE_ACTION_LABEL_KEYS;
 const HANDS_FREE_SETTING_ACTIONS = Object.keys(HANDS_FREE_ACTION_LABEL_KEYS) as HandsFreeAction[];
 
-/** Keys that act without any setting: a binding may repeat one, but not give it another meaning. */
+/** Built-in keys. A shortcut may use one only for the same action. */
 const BUILT_IN_KEYS: Readonly<Record<string, HandsFreeAction | "reserved">> = {
   F1: "reserved",
   "Ctrl+Shift+KeyI": "reserved",
@@ -51,7 +51,7 @@ function rowButton(textKey: TextKey, labelledBy: string, onClick: () => void) {
   const button = document.createElement("button");
   button.className = "button quiet";
   button.textContent = translate(textKey);
-  // "Record" alone would not say what for.
+  // Include the row's caption in the accessible name.
   button.id = `${labelledBy}-${textKey}`;
   button.setAttribute("aria-labelledby", `${button.id} ${labelledBy}`);
   button.addEventListener("click", onClick);
@@ -84,13 +84,13 @@ export function renderHandsFreeShortcutSettings() {
   dom.handsFreeShortcutSettings.replaceChildren(...rows);
 }
 
-/** The shown text is kept apart from the binding: while a row records, it shows a prompt. */
+/** The binding is stored separately from the input's value, which shows a prompt while recording. */
 function setShortcut(input: HTMLInputElement, shortcut: string) {
   input.dataset.shortcutValue = shortcut;
   input.value = shortcut;
 }
 
-/** The bindings of all rows, or null after telling the user about a conflict. */
+/** Returns the bindings of all rows, or null after showing a conflict. */
 export function handsFreeShortcutsFromDialog(): Record<string, string> | null {
   const shortcuts: Record<string, string> = {};
   for (const { dataset } of shortcutInputs()) {
@@ -109,7 +109,7 @@ export function handsFreeShortcutsFromDialog(): Record<string, string> | null {
 
 const MODIFIER_CODE = /^(?:Control|Alt|Shift|Meta)(?:Left|Right)$/;
 
-/** The form in which the settings file holds a key combination, such as "Ctrl+Alt+KeyC"; "" for a bare modifier. */
+/** The key combination as stored in the settings, such as "Ctrl+Alt+KeyC"; "" for a bare modifier. */
 export function shortcutFromKeyboardEvent(event: KeyboardEvent): string {
   if (!event.code || MODIFIER_CODE.test(event.code)) return "";
   return [
@@ -133,7 +133,7 @@ function startHandsFreeShortcutRecording(input: HTMLInputElement) {
   input.focus();
 }
 
-/** The row shows its binding again: a prompt that no longer listens would mislead. */
+/** Ends the recording and replaces the prompt with the row's binding. */
 export function stopHandsFreeShortcutRecording() {
   const input = handsFreeShortcutRecordingInput;
   if (!input) return;
@@ -142,14 +142,14 @@ export function stopHandsFreeShortcutRecording() {
   setShortcut(input, input.dataset.shortcutValue ?? "");
 }
 
-/** Takes the key press for the row that records; false when none does. */
+/** Consumes the key press if a row is recording. Returns whether it did. */
 export function consumeHandsFreeShortcutRecording(event: KeyboardEvent): boolean {
   const input = handsFreeShortcutRecordingInput;
   if (!input) return false;
   event.preventDefault();
   event.stopPropagation();
   const shortcut = shortcutFromKeyboardEvent(event);
-  // A key still held is the one that pressed "Record".
+  // Ignore bare modifiers, and repeats of the key that activated "Record".
   if (!shortcut || event.repeat) return true;
   if (event.code === "Backspace" || event.code === "Delete") setShortcut(input, "");
   else if (event.code !== "Escape") setShortcut(input, shortcut);

@@ -30,7 +30,7 @@ function renderQualitySettingsStatus(status: QualityStatus | null) {
   dom.settingQualityStatus.textContent = qualityStatusText(status);
 }
 
-/** Asks whether quality assessment runs and shows the answer; null when there was none. */
+/** Requests and shows the status of quality assessment. Resolves to null when the request fails. */
 export async function refreshQualitySettingsStatus(): Promise<QualityStatus | null> {
   renderQualitySettingsStatus(null);
   try {

@@ -41,7 +41,7 @@ export function renderRecordingQualityOptions(preset = selectedRecordingPreset()
   dom.settingVideoRecordingQualityEstimate.textContent = `${mode}: ${width} × ${height}, ${recordingFrameRate(frameRate)} fps. ${estimate}`;
 }
 
-/** Fills the presets with the saved one chosen, first for a reference mode, then for the camera's own. */
+/** Lists the presets with bitrates for a reference mode, then for the camera's mode once that is known. */
 export async function renderRecordingQualitySettings() {
   const generation = ++renderGeneration;
   const cameraKey = state.selectedCameraKey;
@@ -55,6 +55,6 @@ export async function renderRecordingQualitySettings() {
     cameraMode = selection.format;
     renderRecordingQualityOptions();
   } catch {
-    // The reference mode stays.
+    // Keep the reference mode.
   }
 }

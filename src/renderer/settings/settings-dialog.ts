@@ -20,7 +20,7 @@ import { renderRecordingQualitySettings, selectedRecordingPreset } from "./recor
 
 const SAVED_NOTE_MS = 1800;
 
-/** Boxes whose state is the setting itself. */
+/** Checkboxes that map directly to a setting. */
 const CHECKBOXES = {
   settingAutoAdvance: "autoAdvancePhotos",
   settingPanoramicFirst: "autoAdvancePhotosFirstPanoramic",
@@ -106,7 +106,7 @@ export function openProxySettingsFromCloudError() {
   dom.settingProxyMode.focus();
 }
 
-/** Panoramic photos are never analysed: whoever switches them on must know that. */
+/** Warns that panoramic photos are never analysed, and asks for confirmation. */
 async function confirmPanoramicSector(): Promise<boolean> {
   showErrorDialog(translate("settingsDialogTitle"), translate("abcdWarning"));
   const message = [
@@ -134,7 +134,7 @@ const PROXY_ERROR_FIELDS = {
   PROXY_PASSWORD_REQUIRED: "settingProxyPassword",
 } as const;
 
-/** Saves the proxy part; null after showing what is wrong with it. */
+/** Saves the proxy settings. Resolves to null after showing an error. */
 async function saveProxy(): Promise<{ changed: boolean } | null> {
   const request: ProxySaveRequest = {
     mode: dom.settingProxyMode.value as ProxyMode,
@@ -155,7 +155,7 @@ async function saveProxy(): Promise<{ changed: boolean } | null> {
     dom.proxySettingsStatus.textContent = message;
     const code = String((error as { code?: unknown }).code).toUpperCase();
     if (Object.hasOwn(PROXY_ERROR_FIELDS, code)) {
-      // The field may lie in the folded part of the dialog.
+      // The field is in the advanced section, which may be collapsed.
       dom.advancedSettings.open = true;
       const field = dom[PROXY_ERROR_FIELDS[code as keyof typeof PROXY_ERROR_FIELDS]];
       field.focus();
@@ -171,7 +171,7 @@ let proxyChangeSaved = false;
 /** True when everything is saved and the dialog may close. */
 async function saveSettingsFromDialog(): Promise<boolean> {
   proxyChangeSaved = false;
-  // Read before anything is sent: the saved proxy comes back as a change of all settings.
+  // Read first, because saving the proxy triggers a settings-changed event.
   const language = dom.settingLanguage.value as LanguageCode;
   const sectorsToShow = await sectorsFromDialog();
   const handsFreeShortcuts = handsFreeShortcutsFromDialog();
@@ -197,7 +197,7 @@ async function saveSettingsFromDialog(): Promise<boolean> {
   await emitPageEvent("settingsSaved");
   showSettingsSavedToast();
   if (state.settings.qualityAssessmentEnabled && quality && !quality.active && !quality.initializing) {
-    // The dialog stays open, and shows what was stored in the language that holds now.
+    // The dialog stays open, so re-render it with the stored values in the new language.
     renderSettingsDialog();
     const reason = quality.reason || translate("qualityUnknown");
     showErrorDialog(translate("settingsDialogTitle"), qualityUnavailableText(reason));
@@ -210,7 +210,7 @@ export async function saveSettingsFromUi() {
   const result = await runUiAction(saveSettingsFromDialog, {
     buttons: [dom.settingSaveButton, dom.settingCancelButton],
     title: translate("settingsSaveFailedTitle"),
-    // The proxy goes first: when it is saved, "nothing was changed" would be untrue.
+    // The proxy is saved first. If that succeeded, "nothing was changed" would be wrong.
     get message() {
       return translate(proxyChangeSaved ? "settingsOnlyProxySavedMessage" : "settingsSaveFailedMessage");
     },
@@ -226,7 +226,7 @@ function showSettingsSavedToast() {
   const note = document.createElement("div");
   note.className = "settings-saved-toast";
   note.role = "status";
-  // A popover stands above the open dialog.
+  // A popover is displayed above a modal dialog.
   note.popover = "manual";
   note.textContent = translate("settingsSaved");
   document.body.append(note);
@@ -234,7 +234,7 @@ function showSettingsSavedToast() {
   savedNoteTimer = setTimeout(() => note.remove(), SAVED_NOTE_MS);
 }
 
-/** However the dialog closes, what was typed into it does not stay behind. */
+/** Runs whenever the dialog closes: stops shortcut recording and clears the typed password. */
 export function forgetSettingsEdits() {
   stopHandsFreeShortcutRecording();
   dom.settingProxyPassword.value = "";

@@ -14,21 +14,21 @@ import { clampNumber, currentPhotoViewerScale, fitPhotoViewerToImage } from "./t
 const HIGHLIGHT = "#9722e5";
 const BACKGROUND = "#ECEFF1";
 
-/** Asks for one drawing with the next animation frame, however many changes come before it. */
+/** Schedules a redraw. Calls within one animation frame are coalesced. */
 export function setPhotoViewerDirty() {
   if (photoViewerState.dirty) return;
   photoViewerState.dirty = true;
   requestAnimationFrame(drawPhotoViewer);
 }
 
-/** After any change but the pointer's moves: the photo, the toolbar and the cursor. */
+/** Updates the canvas, the toolbar and the cursor. */
 export function refreshPhotoViewer() {
   updatePhotoViewerToolbar();
   updatePhotoViewerCursor();
   setPhotoViewerDirty();
 }
 
-/** One pixel of the canvas for every pixel of the screen; in a new size the photo is fitted again. */
+/** Matches the canvas bitmap to its size in device pixels, and refits the photo if that size changed. */
 export function resizePhotoViewerCanvas() {
   const canvas = dom.photoViewerCanvas;
   const box = canvas.getBoundingClientRect();
@@ -64,7 +64,7 @@ function drawPhotoViewer() {
   for (const measurement of photoViewerState.measurements) drawMeasurement(context, measurement, image);
 }
 
-/** All lengths are pixels of the photo, so a measurement grows with it. */
+/** Draws in photo pixels, so that the measurement zooms with the photo. */
 function drawMeasurement(
   context: CanvasRenderingContext2D,
   measurement: ViewerMeasurement,
@@ -114,7 +114,7 @@ function drawMeasurement(
   const { width } = context.measureText(text);
   const x = clampNumber((x1 + x2 - width) / 2, 0, naturalWidth - width);
   const y = clampNumber((y1 + y2) / 2, fontSize, naturalHeight - fontSize);
-  // Black on dark vessels could not be read without a halo.
+  // A white halo keeps the black text readable on dark vessels.
   context.lineWidth = 0.18 * fontSize;
   context.lineJoin = "round";
   context.strokeStyle = "rgb(255 255 255 / 0.8)";

@@ -24,7 +24,7 @@ import {
 } from "./transform.ts";
 
 const ZOOM_STEP = 1.1;
-/** A press without a drag leaves no line, in pixels of the photo. */
+/** In photo pixels. Shorter lines, such as a click without a drag, are discarded. */
 const SHORTEST_MEASUREMENT = 1;
 
 function handlePhotoViewerWheel(event: WheelEvent) {
@@ -70,7 +70,7 @@ function addMeasurement(point: Point) {
 const isPhotoViewerPanGesture = (event: PointerEvent) =>
   event.button === 1 || event.altKey || photoViewerState.spacePanActive;
 
-/** What a press begins; the first rule that holds decides. */
+/** Decides which kind of drag a pointer press starts. */
 function beginDrag(event: PointerEvent, point: Point): typeof photoViewerState.dragMode {
   const isEditing = photoViewerState.measurementEditMode && selectedCaptureHasCalibration();
   if (isPhotoViewerPanGesture(event) || !isEditing) return "pan";
@@ -96,7 +96,7 @@ function handlePhotoViewerPointerDown(event: PointerEvent) {
     dragMode: beginDrag(event, photoViewerScreenToImage(event.clientX, event.clientY)),
   });
   dom.photoViewerCanvas.setPointerCapture(event.pointerId);
-  // As any press beside the controls does; else Space would go on working the button pressed last.
+  // `preventDefault` kept the focus on the last button, which Space would then activate instead of panning.
   (document.activeElement as HTMLElement | null)?.blur();
   refreshPhotoViewer();
 }
@@ -153,7 +153,7 @@ function handlePhotoViewerContextMenu(event: MouseEvent) {
   setPhotoViewerDirty();
 }
 
-/** Heard before the capture keys, which leave a prevented key alone: here Space pans and takes no photo. */
+/** Runs before the capture shortcuts, which skip prevented events, so Space pans instead of taking a photo. */
 function handlePhotoViewerKeyDown(event: KeyboardEvent) {
   if (event.key === "Escape" && photoViewerState.contextMeasurementId) {
     event.preventDefault();
@@ -169,7 +169,7 @@ function handlePhotoViewerKeyUp(event: KeyboardEvent) {
   if (event.code === "Space") photoViewerState.spacePanActive = false;
 }
 
-/** A changed layout shows the whole photo again. */
+/** A layout change resets the zoom. */
 function refitPhotoViewerWhenLayoutChanged() {
   if (!photoViewerState.image) return;
   resizePhotoViewerCanvas();

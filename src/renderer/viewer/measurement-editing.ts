@@ -12,12 +12,12 @@ import { clampNumber } from "./transform.ts";
 
 const failure = failureStatus();
 
-/** By capture, the request that holds its newest list. */
+/** The newest pending save of each capture, by capture ID. */
 const newestSaves = new Map<string, SaveMeasurementsRequest>();
 
 /**
- * Sends the whole list at once, so that nothing is left on the page when the program closes; the main process
- * writes one list after the other. Only the answer to the newest one counts.
+ * Sends the whole list immediately, so that no edit is pending on the page if the program closes. The main process
+ * writes the lists in order. Only the response to the newest request is applied.
  */
 async function saveSelectedCaptureMeasurements() {
   const capture = getSelectedCapture();
@@ -26,12 +26,12 @@ async function saveSelectedCaptureMeasurements() {
   const measurements = compactViewerMeasurementsForSave(photoViewerState.measurements);
   const request = { id, path, measurements };
   newestSaves.set(id, request);
-  // The page's own record at once: it is what the viewer shows when the photo is opened again.
+  // Update the page's record now, in case the photo is reopened before the response arrives.
   if (capture.metadata) capture.metadata.measurements = measurements;
   try {
     const saved = unwrapResult(await OrbelleDesktopAPI.saveCaptureMeasurements(request));
     if (newestSaves.get(id) !== request) return;
-    // Into the same record: a running upload holds it, and its upload state is the page's own.
+    // Merge in place: a running upload references this record, and only the page knows its upload state.
     const known = state.captures.find((other) => other.id === id);
     if (known) Object.assign(known, saved);
     failure.end();
@@ -45,7 +45,7 @@ async function saveSelectedCaptureMeasurements() {
   }
 }
 
-/** Shows and stores what an edit has changed. */
+/** Saves and redraws after an edit. */
 export function commitMeasurements() {
   void saveSelectedCaptureMeasurements();
   refreshPhotoViewer();
@@ -58,7 +58,7 @@ export function hideMeasurementContextMenu() {
 
 const MENU_MARGIN = 4;
 
-/** Opens the menu at a point of the page, inside the picture's area. */
+/** Opens the menu at the given client position, kept inside the preview area. */
 export function showMeasurementContextMenu(
   clientX: number,
   clientY: number,
@@ -66,7 +66,7 @@ export function showMeasurementContextMenu(
 ) {
   const menu = dom.measurementContextMenu;
   photoViewerState.contextMeasurementId = id;
-  // A type that is only drawn leaves the list without a choice.
+  // A type that the select does not offer leaves it without a selection.
   dom.contextMeasurementTypeSelect.value = type || DEFAULT_MEASUREMENT_TYPE;
   menu.classList.remove("hidden");
   const area = dom.previewHolder.getBoundingClientRect();

@@ -45,13 +45,13 @@ it.each([null, 0, -1, Number.NaN])("a photo %s mm wide gives no length", (wholeW
   expect(measurementDistanceText(line(0, 0, 0, 100))).toBe("?");
 });
 
-it("a photo that another program has turned keeps its scale", () => {
+it("a photo with an EXIF rotation keeps its scale", () => {
   state.captures[0]!.metadata.dimension = { width: 2000, height: 1500 };
   Object.assign(photoViewerState, { image: { naturalWidth: 1500, naturalHeight: 2000 } });
   expect(measurementDistanceText(line(0, 0, 300, 0))).toBe("0.3 mm");
 });
 
-it("takes the newest line under the pointer, and its ends before its middle", () => {
+it("hits the newest line first, and its handles before its body", () => {
   photoViewerState.measurements = [line(0, 0, 1000, 0, "old"), line(500, 0, 500, 40, "new")];
   const hit = (x: number, y: number) => {
     const { measurement, handle } = findMeasurementHit({ x, y });
@@ -68,7 +68,7 @@ it("takes the newest line under the pointer, and its ends before its middle", ()
   expect(hit(40, 0)).toBeNull();
 });
 
-it("reads what files hold, and stores what can be measured", () => {
+it("normalises stored measurements and saves only valid ones", () => {
   const stored = [{ x1: "1", y1: 2, x2: 10.123, y2: 99.999 }, { x1: 1, y1: 2, y2: 4 }, null];
   const read = normalizeViewerMeasurements(stored);
   expect(read).toEqual([

@@ -8,7 +8,7 @@ import { clampNumber, currentPhotoViewerScale, type Point } from "./transform.ts
 
 export const DEFAULT_MEASUREMENT_TYPE = "CAPILLARY_WIDTH";
 
-/** Other types are black. The last two come with stored photos only. */
+/** Unknown types are black. The last two cannot be chosen; they only occur in stored photos. */
 export const MEASUREMENT_COLORS: Readonly<Record<string, string>> = {
   CAPILLARY_WIDTH: "black",
   CAPILLARY_LENGTH: "black",
@@ -25,7 +25,7 @@ export const MEASUREMENT_COLORS: Readonly<Record<string, string>> = {
 
 /** From this length on, lengths are given in millimetres. */
 const SHORTEST_IN_MILLIMETERS = 0.15;
-/** How near the pointer must come, in page pixels. */
+/** Hit tolerances in CSS pixels. */
 const HANDLE_RADIUS = 12;
 const LINE_TOLERANCE = 8;
 
@@ -37,7 +37,7 @@ export const chosenMeasurementType = () =>
 /** The width of every drawn line, in pixels of the photo. */
 export const measurementLineWidth = (photoWidth: number) => photoWidth / 1200;
 
-/** The list as it is edited. Ids live on the page only; a line without a type gets the one that is chosen now. */
+/** Converts stored measurements for editing. IDs are not stored. A line without a type gets the toolbar's type. */
 export function normalizeViewerMeasurements(stored: unknown): ViewerMeasurement[] {
   return normalizeMeasurements(stored).map((line) => ({
     ...line,
@@ -48,7 +48,7 @@ export function normalizeViewerMeasurements(stored: unknown): ViewerMeasurement[
 
 const roundMeasurementCoordinate = (value: number) => Math.round(value * 100) / 100;
 
-/** The list as it is stored. */
+/** Converts measurements to their stored form. */
 export function compactViewerMeasurementsForSave(list: readonly CaptureMeasurement[]): CaptureMeasurement[] {
   return normalizeMeasurements(list).map(({ x1, y1, x2, y2, type }) => ({
     x1: roundMeasurementCoordinate(x1),
@@ -81,7 +81,7 @@ function linePointDistance({ x, y }: Point, { x1, y1, x2, y2 }: CaptureMeasureme
   return Math.hypot(x - x1 - along * dx, y - y1 - along * dy);
 }
 
-/** The line under a point of the photo, the newest first, and where it is hit. */
+/** Finds the topmost measurement at a point of the photo, and which part of it was hit. */
 export function findMeasurementHit(
   point: Point,
 ): { measurement: ViewerMeasurement; handle: MeasurementHandle } | { measurement: null; handle: null } {

@@ -8,7 +8,7 @@ import { normalizeViewerMeasurements } from "./measurements.ts";
 import { fitPhotoViewerToImage } from "./transform.ts";
 import { clearCaptureVideoPoster, setCaptureVideoPoster } from "./video-thumbnails.ts";
 
-/** Raised with every change of what is shown, so that a photo that was decoded too late stays hidden. */
+/** Incremented whenever the viewer's content changes, so that a late decode is ignored. */
 let viewerGeneration = 0;
 
 const INITIAL_PHOTO_STATE = {
@@ -19,7 +19,7 @@ const INITIAL_PHOTO_STATE = {
   dragMode: null,
 } as const;
 
-/** What every change of the shown capture begins with. */
+/** Resets the viewer's elements before they show something else. */
 function leaveShownCapture() {
   viewerGeneration += 1;
   hideMeasurementContextMenu();
@@ -58,7 +58,7 @@ export function loadPhotoViewer(
   void showDecodedPhoto(capture);
 }
 
-/** The page's image element decodes the photo for the canvas, and shows what it can of one that is damaged. */
+/** Decodes the photo for the canvas. If decoding fails, shows the image element with an error text instead. */
 async function showDecodedPhoto(capture: PageCapture | null) {
   const generation = viewerGeneration;
   const image = dom.photoViewer;
@@ -82,7 +82,7 @@ async function showDecodedPhoto(capture: PageCapture | null) {
   refreshPhotoViewer();
 }
 
-/** Shows nothing, so that the live picture is seen again. */
+/** Empties the viewer, which reveals the live picture. */
 export function clearPhotoViewer() {
   leaveShownCapture();
   Object.assign(photoViewerState, INITIAL_PHOTO_STATE, {
@@ -95,7 +95,7 @@ export function clearPhotoViewer() {
   });
   const canvas = dom.photoViewerCanvas;
   canvas.classList.remove("visible", "decoding");
-  // Else the next photo would begin with a glimpse of this one.
+  // Otherwise this photo would flash up while the next one is decoded.
   canvas.getContext("2d")?.reset();
   dom.photoViewer.removeAttribute("src");
   refreshPhotoViewer();

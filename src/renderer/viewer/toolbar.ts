@@ -6,7 +6,7 @@ import type { TextKey } from "../i18n/tables.ts";
 import { findMeasurementHit } from "./measurements.ts";
 import type { Point } from "./transform.ts";
 
-/** Names the text as well, so that a change of the language finds the right one. */
+/** Also sets the text key, so that a language change translates the right text. */
 function setTitle(element: HTMLElement, key: TextKey) {
   element.dataset.i18nTitle = key;
   element.title = translate(key);
@@ -14,7 +14,7 @@ function setTitle(element: HTMLElement, key: TextKey) {
 
 function updatePhotoViewerZoomIndicator() {
   const text = `${Math.round(photoViewerState.zoom * 100)}%`;
-  // Written only when it changed, as every writing is announced.
+  // Skip unchanged text, because screen readers announce every write.
   if (dom.photoViewerZoomIndicator.textContent !== text) dom.photoViewerZoomIndicator.textContent = text;
 }
 
@@ -42,13 +42,13 @@ export function updatePhotoViewerToolbar() {
   dom.measurementTypeSelect.disabled = !(calibrated && measurementEditMode);
 }
 
-/** Whether a point lies on the photo, its edges included. */
+/** Whether a point is inside the photo, edges included. */
 export function pointInCurrentImage({ x, y }: Point): boolean {
   const { image } = photoViewerState;
   return image !== null && x >= 0 && y >= 0 && x <= image.naturalWidth && y <= image.naturalHeight;
 }
 
-/** What a press would do at this point of the photo. */
+/** The cursor for a point of the photo. */
 function cursorAt(point: Point | undefined): string {
   const { image, measurementEditMode, measurementsVisible, zoom } = photoViewerState;
   if (image && measurementEditMode && measurementsVisible && point) {

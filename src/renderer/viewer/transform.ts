@@ -2,7 +2,7 @@ import { dom } from "../core/dom.ts";
 import { photoViewerState } from "../core/state.ts";
 
 const MAX_ZOOM = 10;
-/** A zoomed photo's edges can be pulled this far into the free part of the canvas, so that lines can start on them. */
+/** How far a zoomed photo can be panned past its edges, so that lines can start on them. */
 const PAN_MARGIN = 24;
 
 /** In pixels of the photo, from its top left corner. */
@@ -11,10 +11,10 @@ export interface Point {
   y: number;
 }
 
-/** The upper bound wins where the bounds cross. */
+/** Returns `max` when `min` exceeds it. */
 export const clampNumber = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
-/** Page pixels for one pixel of the photo. */
+/** CSS pixels per photo pixel. */
 export const currentPhotoViewerScale = () => photoViewerState.fitScale * photoViewerState.zoom;
 
 export function photoViewerScreenToImage(clientX: number, clientY: number): Point {
@@ -27,7 +27,7 @@ export function photoViewerScreenToImage(clientX: number, clientY: number): Poin
 }
 
 function constrainOffset(offset: number, canvas: number, photo: number, before = 0, after = 0): number {
-  // The tolerance takes up the rounding of the fit's division.
+  // The tolerance absorbs the rounding error of `fitScale`.
   if (photo <= canvas + 1e-6) return (canvas - photo) / 2;
   return clampNumber(offset, canvas - photo - after - PAN_MARGIN, before + PAN_MARGIN);
 }
@@ -49,7 +49,7 @@ export function constrainPhotoViewerTransform() {
   );
 }
 
-/** The whole photo, as large as the canvas allows. */
+/** Fits the whole photo into the canvas. */
 export function fitPhotoViewerToImage() {
   const { image } = photoViewerState;
   if (!image?.naturalWidth || !image.naturalHeight) return;
@@ -62,7 +62,7 @@ export function fitPhotoViewerToImage() {
   constrainPhotoViewerTransform();
 }
 
-/** What lies under the given point of the page stays there, as far as the photo's edges allow. */
+/** Zooms around a client position, within the pan limits. */
 export function zoomPhotoViewerAt(clientX: number, clientY: number, factor: number) {
   const { x, y } = photoViewerScreenToImage(clientX, clientY);
   const { left, top } = dom.photoViewerCanvas.getBoundingClientRect();

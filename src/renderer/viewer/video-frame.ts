@@ -1,7 +1,7 @@
 const DECODE_TIMEOUT_MS = 10_000;
 const MAX_WIDTH = 480;
 const MAX_HEIGHT = 360;
-/** A mean of the brightest channel, 0 to 255; a frame below it may be a black lead-in. */
+/** Brightness (0 to 255) below which a frame may be a black lead-in. */
 const DARK = 8;
 
 interface Sample {
@@ -9,7 +9,7 @@ interface Sample {
   brightness: number;
 }
 
-/** Waits for an event of the video; fails with an error of the video or when the time is over. */
+/** Waits for an event of the video. Rejects on a media error or a timeout. */
 function waitForEvent(video: HTMLVideoElement, event: "loadeddata" | "seeked", signal: AbortSignal) {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();
@@ -39,14 +39,14 @@ function sampleFrame(video: HTMLVideoElement): Sample {
   return { image: canvas.toDataURL("image/jpeg", 0.85), brightness: sum / (data.length / 4) };
 }
 
-/** The times to look at until a frame is not dark. */
+/** Times to sample, in order, until a frame is not dark. */
 function sampleTimes(duration: number): number[] {
   if (!Number.isFinite(duration) || duration <= 0) return [0];
   const first = Math.min(1, duration * 0.1);
   return duration > 0.1 ? [first, duration * 0.5, duration * 0.9] : [first];
 }
 
-/** A small picture of a video as a data address, or null when it shows none. */
+/** Resolves to a thumbnail as a data URL, or to null when no frame could be decoded. */
 export async function decodeVideoThumbnail(source: string): Promise<string | null> {
   const video = document.createElement("video");
   const signal = AbortSignal.timeout(DECODE_TIMEOUT_MS);
@@ -61,7 +61,7 @@ export async function decodeVideoThumbnail(source: string): Promise<string | nul
       if (sample.brightness >= DARK) break;
     }
   } catch {
-    // The best picture so far has to do.
+    // Use the best frame so far.
   }
   // Releases the decoder and the file.
   video.removeAttribute("src");

@@ -5,19 +5,19 @@ import { translate } from "../core/translate.ts";
 import { decodeVideoThumbnail } from "./video-frame.ts";
 
 const MAX_CACHED = 128;
-/** A video that gave no picture is tried again after this time. */
+/** A failed thumbnail is retried after this time. */
 const FAILURE_HOLDS_MS = 30_000;
 const RECORDING_PAUSE_MS = 250;
 
 interface VideoThumbnailEntry {
-  /** None after a failure. */
+  /** Null after a failure. */
   image: string | null;
   created: number;
 }
 
 interface Subscriber {
   apply(image: string | null): void;
-  /** Whether the picture is still wanted. */
+  /** Whether the subscriber still needs the thumbnail. */
   current(): boolean;
 }
 
@@ -39,7 +39,7 @@ function cacheThumbnail(key: string, entry: VideoThumbnailEntry) {
     videoThumbnailCache.delete(videoThumbnailCache.keys().next().value!);
 }
 
-/** Gives a video's picture, now or once it is made. */
+/** Passes the thumbnail to the subscriber, from the cache or once it is decoded. */
 function requestVideoThumbnail({ id, path }: PageCapture, subscriber: Subscriber) {
   const source = fileUrlFromPath(path);
   const key = JSON.stringify([source, id]);
@@ -60,7 +60,7 @@ function scheduleVideoThumbnails(delay = 0) {
   videoThumbnailTimer = setTimeout(() => void pumpVideoThumbnails(), delay);
 }
 
-/** Makes the next picture that is still wanted: one at a time, and none while a recording needs the processor. */
+/** Decodes the next thumbnail that is still needed: one at a time, and none during a recording. */
 async function pumpVideoThumbnails() {
   videoThumbnailTimer = undefined;
   for (const [key, job] of videoThumbnailJobs) {
@@ -83,7 +83,7 @@ async function pumpVideoThumbnails() {
   scheduleVideoThumbnails();
 }
 
-/** By tile, what asks for its picture; used once. */
+/** The callback that requests each tile's thumbnail. Called at most once. */
 const videoThumbnailObservers = new WeakMap<Element, () => void>();
 let videoThumbnailObserver: IntersectionObserver | undefined;
 
@@ -102,14 +102,14 @@ function observeTile(tile: Element, request: () => void) {
         ask?.();
       }
     },
-    // Both, as the tiles stand in a list that scrolls by itself.
+    // `scrollMargin` too, because the tiles are in a nested scroll container.
     { rootMargin: "100px", scrollMargin: "100px" },
   );
   videoThumbnailObservers.set(tile, request);
   videoThumbnailObserver.observe(tile);
 }
 
-/** A tile with a still picture of a video, made when the tile comes near the visible part of its list. */
+/** A video's thumbnail tile. The image is decoded when the tile scrolls near the visible area. */
 export function createCaptureVideoThumbnail(capture: PageCapture): HTMLElement {
   const tile = document.createElement("div");
   tile.className = "video-thumbnail";
@@ -137,12 +137,12 @@ export function createCaptureVideoThumbnail(capture: PageCapture): HTMLElement {
   return tile;
 }
 
-/** For tiles that leave the page: those that never came into view ask for nothing any more. */
+/** Stops observing the tiles in a container that is about to be emptied. */
 export function releaseVideoThumbnails(container: Element) {
   container.querySelectorAll(".video-thumbnail").forEach(forgetTile);
 }
 
-/** By video element, its latest request for a poster. */
+/** Identifies each video element's latest poster request. */
 const videoPosterTokens = new WeakMap<HTMLVideoElement, object>();
 
 export function clearCaptureVideoPoster(video: HTMLVideoElement) {
@@ -150,7 +150,7 @@ export function clearCaptureVideoPoster(video: HTMLVideoElement) {
   video.removeAttribute("poster");
 }
 
-/** Shows the video's picture until it is played. */
+/** Uses the video's thumbnail as its poster. */
 export function setCaptureVideoPoster(video: HTMLVideoElement, capture: PageCapture) {
   clearCaptureVideoPoster(video);
   const token = {};

@@ -34,7 +34,7 @@ describe("an automatic accessibility check finds nothing serious", () => {
     const { page } = await openPage();
     const ids = await page.locator("dialog, .overlay").evaluateAll((all) => all.map(({ id }) => id));
     expect(ids).toHaveLength(14);
-    // Whoever asks or tells something gives it a heading.
+    // The code that opens these dialogs sets their headings.
     await page.evaluate("errorDialogTitle.textContent = textPromptTitle.textContent = 'Heading'");
     for (const id of ids) {
       const toggle = (open: boolean) =>

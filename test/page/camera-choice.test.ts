@@ -27,7 +27,7 @@ const wifi: CameraDescriptor = {
   wifi: { host: "192.168.1.1", protocol: "test", networkId: "n" } as CameraDescriptor["wifi"],
 };
 
-/** The main process opens whatever it is asked for, each opening with a session of its own. */
+/** The scripted main process opens any requested camera, each time with a new session ID. */
 async function openWith(cameras: CameraDescriptor[], answers: Answers = {}) {
   let sessionId = 0;
   const selectCamera = ({ key, width, height }: CameraSelectionRequest) => {
@@ -54,7 +54,7 @@ async function openWith(cameras: CameraDescriptor[], answers: Answers = {}) {
   };
 }
 
-describe("the choice of a camera", () => {
+describe("camera selection", () => {
   it("offers each size once, the largest first, and opens it in its best format", async () => {
     const { page, requests } = await openWith([microscope]);
     expect(await page.locator("#resolutionSelect option").allTextContents()).toEqual([
@@ -96,7 +96,7 @@ describe("the choice of a camera", () => {
     expect(await notice.isVisible()).toBe(false);
   });
 
-  it("follows the last of two quick choices, whichever answer comes first", async () => {
+  it("applies the later of two quick selections, whichever response arrives first", async () => {
     const { page, answers, emit, status, requests } = await openWith([microscope]);
     await expect.poll(requests).toHaveLength(1);
     const pending: (() => void)[] = [];
@@ -122,7 +122,7 @@ describe("the choice of a camera", () => {
     await expect.poll(statusWhenReady).toBe("Streaming from Digital Microscope (640x480, 30 fps, ipc-event)");
   });
 
-  it("says what went wrong, and opens the camera when it is chosen again", async () => {
+  it("shows the error, and retries when the camera is selected again", async () => {
     const { page, answers, status, requests } = await openWith([microscope], {
       selectCamera: () => {
         throw new Error("The device is busy");
@@ -144,7 +144,7 @@ describe("the choice of a camera", () => {
     await expect.poll(requests).toHaveLength(2);
   });
 
-  it("explains an empty list, and once only", async () => {
+  it("explains an empty list without repeating the placeholder", async () => {
     const { page, answers, status } = await openWith([]);
     const noticed = () => page.locator("#cameraNotice").isVisible();
     expect(await status()).toBe("No cameras detected.");
@@ -161,7 +161,7 @@ describe("the choice of a camera", () => {
       await expect.poll(status).toBe(text);
       expect(await noticed()).toBe(true);
     }
-    // The heading in the place of the picture says these already.
+    // The placeholder's heading already covers these cases.
     for (const [cameraScan, text] of [
       [{ hint: "" }, "No cameras detected."],
       [

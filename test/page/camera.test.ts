@@ -33,7 +33,7 @@ async function openWithCamera() {
 }
 
 describe("a camera", () => {
-  it("that is lost covers its last picture and says why, whatever follows", async () => {
+  it("that is lost covers its last frame with the error, which later events do not replace", async () => {
     const { emit, page, text, takePhoto } = await openWithCamera();
     expect(await takePhoto.isEnabled()).toBe(true);
     await emit("onCameraStatus", status("fatal", gone));
@@ -44,7 +44,7 @@ describe("a camera", () => {
     expect(await takePhoto.isDisabled()).toBe(true);
   });
 
-  it("that is lost while a capture is viewed is told of over the capture, and then in the picture's place", async () => {
+  it("that is lost while a capture is viewed shows a notice, and afterwards the placeholder", async () => {
     const { emit, page } = await openMicroscopePage({ captures: [capture("1", "L2/A")] });
     const [notice, plate] = [page.locator("#cameraNotice"), page.locator("#previewPlaceholder")];
     await page.locator(".capture-card").click();
@@ -56,7 +56,7 @@ describe("a camera", () => {
     expect(await plate.innerText()).toContain(goneText);
   });
 
-  it("that is stopped covers its picture too, but not as an error", async () => {
+  it("that is stopped shows the placeholder without an error", async () => {
     const { emit, page } = await openWithCamera();
     await emit("onCameraStatus", status("stopped", { messageKey: "cameraStatusStopped" }));
     const plate = await page.locator("#previewPlaceholder:not(.lost)").innerText();
@@ -64,7 +64,7 @@ describe("a camera", () => {
     expect(plate).not.toContain("Camera error");
   });
 
-  it("drops what another camera or an older opening reports", async () => {
+  it("ignores events of another camera or an older session", async () => {
     const { emit, text } = await openWithCamera();
     await emit("onCameraStatus", status("ready", { sessionId: 5 }));
     const before = await text("#cameraStatus");
@@ -87,7 +87,7 @@ describe("a camera", () => {
     expect(await page.locator("#cameraNotice").isHidden()).toBe(true);
   });
 
-  it("whose maker's library fails in mid-work asks for a restart, once for each opening", async () => {
+  it("whose vendor library fails during use asks for a restart, once per session", async () => {
     const { emit, page, calls } = await openWithCamera();
     const overlay = page.locator("#dinoDegradedOverlay");
     await emit("onCameraStatus", status("warning", { messageKey: "dinoWarningIntegrationDegraded" }));
@@ -101,7 +101,7 @@ describe("a camera", () => {
     expect(await overlay.isHidden()).toBe(true);
   });
 
-  it("gets the look back that was stored for it, and keeps what is removed removed", async () => {
+  it("gets its stored image controls back, and removed values stay removed", async () => {
     const deviceKey = "vid_0ac8&pid_3420";
     const control = { min: 0, max: 255, step: 1, default: 128, flags: 1, supported: true };
     let stored: typeof settings = { ...settings, cameraControls: { [deviceKey]: { 0: 200, 1: 40 } } };
@@ -118,7 +118,7 @@ describe("a camera", () => {
             property,
             value: stored.cameraControls[deviceKey]?.[property] ?? 128,
           })),
-        // Answers come late, as from a slow disk: each change is made before the one before it is stored.
+        // Responses are delayed, as with a slow disk: each change is made before the previous one is stored.
         updateSettings: async (patch) => {
           const next = { ...stored, ...patch };
           await new Promise((resolve) => setTimeout(resolve, 50));
@@ -138,7 +138,7 @@ describe("a camera", () => {
     const backdrop = `getComputedStyle(cameraControlsDialog, "::backdrop").backgroundColor`;
     expect(await page.evaluate(backdrop)).toBe("rgba(0, 0, 0, 0)");
 
-    // In one breath: the second change must not bring back what the first removes.
+    // In the same task: the second change must not restore what the first removes.
     await page.locator("#cameraControlsList").evaluate((list) => {
       const rows = list as unknown as { querySelector(selector: string): Input };
       rows.querySelector("tr:nth-child(1) button").click();
@@ -156,7 +156,7 @@ describe("a camera", () => {
   });
 });
 
-it("gives a camera that is plugged in later its look and its controls, and takes them away with it", async () => {
+it("that is plugged in later gets its preferences and controls, which disappear when it is unplugged", async () => {
   const stored = { ...settings, cameraControls: { "vid_0ac8&pid_3420": { 0: 200 } } };
   const { page, answers, calls } = await openPage({
     answers: {
@@ -179,7 +179,7 @@ it("gives a camera that is plugged in later its look and its controls, and takes
   await controls.waitFor({ state: "hidden" });
 });
 
-it("leaves a slider where its user moved it while the camera took an earlier value", async () => {
+it("keeps a slider's position while an earlier value is being applied", async () => {
   const stored = { ...settings, cameraControls: { "vid_0ac8&pid_3420": { 0: 200 } } };
   const control = { property: 0, name: "", min: 0, max: 255, step: 1, default: 128, value: 200, flags: 2 };
   const { page, answers, calls } = await openPage({
@@ -201,7 +201,7 @@ it("leaves a slider where its user moved it while the camera took an earlier val
   expect(await slider.inputValue()).toBe("203");
 });
 
-it("says why there is no camera for as long as there is none", async () => {
+it("list that is empty keeps its explanation on screen", async () => {
   const hint = "No cameras available because V4L2 read/write access is denied for: /dev/video0.";
   const { page, answers, emit } = await openPage({
     answers: { selectCamera, getCameraDiagnostics: { cameraScan: { hint, skippedDevices: [] } } },
@@ -243,7 +243,7 @@ it("stores a camera's value with that camera, although another was chosen meanwh
     .toEqual({ cameraControls: { "vid_0ac8&pid_3420": { 0: 128 } } });
 });
 
-it("never gives one camera the look of another that was chosen just before", async () => {
+it("never gets the preferences of the previously selected camera", async () => {
   const other = { ...camera, key: "camera-2", deviceId: "usb#VID_A168&PID_0990#1" };
   const stored = { ...settings, cameraControls: { "vid_0ac8&pid_3420": { 0: 200 } } };
   const waiting: ((answer: boolean) => void)[] = [];
@@ -266,7 +266,7 @@ it("never gives one camera the look of another that was chosen just before", asy
   expect(calls.filter((call) => call.member === "setVideoProcAmp")).toEqual([]);
 });
 
-it("keeps the list's choice when an unmeasurable size of a Smart G-Scope is declined", async () => {
+it("keeps its resolution when an unsupported Smart G-Scope resolution is declined", async () => {
   const sizes = [1080, 480].map((height, formatIndex) => ({
     ...camera.formats[0]!,
     width: height === 1080 ? 1920 : 640,

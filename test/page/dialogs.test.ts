@@ -13,7 +13,7 @@ describe("the update prompt", () => {
     releases: [release, { version: "4.2.1", notes: "" }],
   };
 
-  it("comes by two roads into one dialog, its notes as plain text", async () => {
+  it("opens once for both the event and the start-up query, with the notes as plain text", async () => {
     const { page, emit } = await openPage({ answers: { getPendingUpdate: pending } });
     await page.locator("#updateDialog[open]").waitFor();
     await emit("onUpdateAvailable", pending);
@@ -23,7 +23,7 @@ describe("the update prompt", () => {
     ]);
   });
 
-  it("is not done with a download that opened nothing", async () => {
+  it("stays open when the download page could not be opened", async () => {
     const { page, answers, calls } = await openPage({
       answers: { getPendingUpdate: pending, updateAction: { handled: false } },
     });
@@ -56,7 +56,7 @@ it("lists each licence once, however often the dialog is opened while the files 
   expect(await page.locator("#licensesList summary").allTextContents()).toEqual(["Runtime dependencies"]);
 });
 
-it("asks for one line of text: as typed, possibly empty, or nothing when cancelled", async () => {
+it("the text prompt resolves to the untrimmed text, or to null when cancelled", async () => {
   const { page } = await openPage();
   const { outputFiles } = await build({
     stdin: {
@@ -73,7 +73,7 @@ it("asks for one line of text: as typed, possibly empty, or nothing when cancell
   await page.evaluate(outputFiles[0]!.text);
   const answers: [string[], string | null][] = [
     [["Enter"], " P-0417 "],
-    // The proposal is selected, so that typing replaces it.
+    // The default value is selected, so that typing replaces it.
     [["x", "Enter"], "x"],
     [["Delete", "Enter"], ""],
     [["Escape"], null],
@@ -87,7 +87,7 @@ it("asks for one line of text: as typed, possibly empty, or nothing when cancell
   }
 });
 
-it("opens the makers' pages outside the program, in the user's language where there is one", async () => {
+it("opens external links in the system browser, in the user's language where available", async () => {
   const { page, calls, emit, settled } = await openPage();
   await page.locator("#brandLockup").press("Enter");
   await page.locator("#openHelpButton").press("Enter");

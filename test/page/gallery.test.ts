@@ -48,7 +48,7 @@ describe("the gallery", () => {
     expect(await page.evaluate(focused)).toBe("L2");
   });
 
-  it("shows names as they are, whatever they hold", async () => {
+  it("shows file and device names as plain text", async () => {
     const fileName = "<img src=x onerror=alert(1)>.jpeg";
     const { cards } = await openMicroscopePage({ captures: [capture("odd", "L2/A", { fileName })] });
     expect(await cards()).toEqual([fileName]);
@@ -73,7 +73,7 @@ describe("removing", () => {
     expect(asked("showConfirmDialog")[0]).toEqual({ title, message });
   });
 
-  it("the photo that was just taken leaves its position to the next try, or lets its review go on", async () => {
+  it("a photo during its review keeps the position for a retake; declining resumes the review", async () => {
     const { page, read, session, answers, asked } = await openMicroscopePage({
       captures: structuredClone(captures.slice(1)),
     });
@@ -92,7 +92,7 @@ describe("removing", () => {
     await expect.poll(later).toMatchObject({ position: "L2/B", live: true });
   });
 
-  it("by a card leaves another viewed item alone, and nothing happens when declined", async () => {
+  it("from a card keeps another viewed item open, and does nothing when declined", async () => {
     const { page, read, answers, session, asked, settled } = await openMicroscopePage({
       captures: [...structuredClone(captures), capture("A2", "L2/A")],
     });
@@ -101,7 +101,7 @@ describe("removing", () => {
     answers.showConfirmDialog = false;
     await remove.click();
     await settled();
-    // The pedal's next press does not ask again, which one more press would confirm.
+    // The next pedal press must not reopen the confirmation, which a further press would accept.
     await page.keyboard.press("Space");
     await settled();
     expect(asked("showConfirmDialog")).toHaveLength(1);
@@ -112,7 +112,7 @@ describe("removing", () => {
     expect(await read()).toMatchObject({ position: "L2/A", live: false });
   });
 
-  it("that fails keeps the photo and says why until it is gone", async () => {
+  it("keeps the photo after a failure, and shows the error until a removal succeeds", async () => {
     const removeCapture = () => {
       throw new Error("The folder is read-only");
     };

@@ -15,7 +15,7 @@ describe("the keyboard", () => {
       answers: {
         bootstrap: { ...bootstrap, cameras: [camera], settings: { ...settings, handsFreeShortcuts } },
         selectCamera: { camera, format: camera.formats[0], startResult: 0, sessionId: 1 },
-        // A refused photo leaves the screen ready for the next.
+        // A rejected request leaves the page ready for the next photo.
         capturePhoto: () => {
           throw new Error("Not now");
         },
@@ -24,7 +24,7 @@ describe("the keyboard", () => {
     await opened.emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
   });
 
-  it("takes photos with the keys of pedals, and only where no control or dialog has them", async () => {
+  it("takes photos with the pedal keys, unless a field or a dialog has the focus", async () => {
     const { page } = opened;
     const pedals = ["F4", "F10", "F11", "F12", "Space", "Control+Alt+c", "Control+F4"];
     for (const [index, key] of pedals.entries()) {
@@ -53,13 +53,13 @@ describe("the keyboard", () => {
     expect(photos()).toBe(1);
   });
 
-  it("moves between sectors and fingers, by built-in and by own keys", async () => {
+  it("moves between sectors and fingers with built-in and custom shortcuts", async () => {
     const { page } = opened;
     for (const key of ["F3", "F3", "F2", "F6", "n", "F5"]) await page.keyboard.press(key);
     expect(await position()).toBe("L3/B");
   });
 
-  it("goes on from the button of a menu that it has closed", async () => {
+  it("returns the focus to a menu's button after closing the menu", async () => {
     const { page } = opened;
     const focused = () => page.evaluate("document.activeElement.id");
     for (const [button, field] of [
@@ -73,7 +73,7 @@ describe("the keyboard", () => {
     }
   });
 
-  it("finds a button again that was disabled while it worked, unless it was clicked", async () => {
+  it("refocuses a button that was disabled during its action, unless it was clicked", async () => {
     const { page, answers } = opened;
     const button = page.locator("#captureButton");
     const focused = () => page.evaluate("document.activeElement.id");
@@ -96,7 +96,7 @@ describe("the keyboard", () => {
     }
   });
 
-  it("reaches every control of the capture screen, with a visible ring", async () => {
+  it("reaches every control of the capture screen, with a visible focus ring", async () => {
     const { page } = opened;
     const expected =
       await page.evaluate(`[...document.querySelectorAll("button, select, input, [tabindex='0']")]

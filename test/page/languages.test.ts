@@ -5,7 +5,7 @@ import { bootstrap, camera, closeBrowser, type OpenPage, openPage, settings } fr
 
 afterAll(closeBrowser);
 
-/** Every text of the page, shown or not, with the texts that only assistive technology or a tooltip gives. */
+/** Every text of the page, including hidden texts, accessible names and tooltips. */
 const textsOfPage = (page: OpenPage["page"]) =>
   page.evaluate(`(() => {
     const texts = [];
@@ -28,7 +28,7 @@ it("leaves no English on any screen or dialog, one language after the other", as
     const same = new Set<string>(Object.values(table));
     const onlyEnglish = new Set<string>(Object.values(I18N.en).filter((text) => !same.has(text)));
     await emit("onSettingsChanged", { settings: { ...settings, language }, source: "settings:update" });
-    // What is built when a dialog opens takes the language then.
+    // Content that is built in code is translated when its dialog opens.
     await page.evaluate("document.querySelector('#settingsDialog').close()");
     await page.locator("#openSettingsButton").click();
     await settled();

@@ -17,12 +17,12 @@ interface Colors {
   black: Color;
 }
 
-// As the bytes of each kind of format: luma and chroma in the limited and in the full range, and red, green, blue.
+// The test colours as limited-range YUV, full-range YUV and RGB.
 const LIMITED: Colors = { red: [81, 90, 240], white: [235, 128, 128], black: [16, 128, 128] };
 const FULL: Colors = { red: [76, 85, 255], white: [255, 128, 128], black: [0, 128, 128] };
 const RGB: Colors = { red: [255, 0, 0], white: [255, 255, 255], black: [0, 0, 0] };
 
-/** Red on the upper half; below it columns of black and white take turns. Each row has bytes left over. */
+/** A frame with row padding: red in the upper half, alternating black and white columns below. */
 function stripes(pixelFormat: PreviewPixelFormat, width: number, height: number): PreviewFrameMessage {
   const isPlanar = pixelFormat === "nv12" || pixelFormat === "i420";
   const pixelBytes = isPlanar ? 1 : pixelFormat === "yuy2" || pixelFormat === "uyvy" ? 2 : 4;
@@ -65,7 +65,7 @@ const frame: PreviewFrameMessage = {
   data: new Uint8Array(16).fill(255),
 };
 
-// This computer's GPU is a program; here it stands for a real one. Its picture stays readable.
+// Presents the software renderer as a hardware GPU, and keeps the drawing buffer readable.
 const WITH_GPU = `
   for (const { prototype } of [WebGLRenderingContext, WebGL2RenderingContext]) {
     const { getParameter } = prototype;
@@ -83,7 +83,7 @@ async function openLive(prepare = "") {
   const opened = await openPage({
     answers: { bootstrap: { ...bootstrap, cameras: [camera] }, selectCamera },
   });
-  // The page has looked for a GPU already.
+  // The page has already probed for WebGL.
   await opened.page.evaluate(`{${prepare}} setPreviewRendererOverrideForTest("auto")`);
   opened.calls.length = 0;
   await opened.emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "connecting" });
@@ -114,7 +114,7 @@ const RENDERERS = [
 ] as const;
 
 describe.each(RENDERERS)("drawn with %s", (backend, prepare, override) => {
-  it("every format shows its colours, each pixel in its place", async () => {
+  it("every pixel format is drawn with the right colours and pixel positions", async () => {
     const { page, emit, colorsAt, codes } = await openLive(prepare);
     await page.evaluate(override);
     for (const format of ["rgba", "bgra", "nv12", "yuy2", "uyvy", "i420"] as const) {
@@ -140,7 +140,7 @@ describe.each(RENDERERS)("drawn with %s", (backend, prepare, override) => {
 });
 
 describe("a GPU that fails", () => {
-  it("for lack of precision leaves only pixel pairs to the processor", async () => {
+  it("for lack of precision falls back to CPU conversion for YUY2 and UYVY only", async () => {
     const lowPrecision = `WebGLRenderingContext.prototype.getShaderPrecisionFormat = () => ({ precision: 0 });`;
     const { page, emit, colorsAt, codes } = await openLive(WITH_GPU + lowPrecision);
     await page.evaluate(`setPreviewRendererOverrideForTest("webgl1")`);
@@ -156,7 +156,7 @@ describe("a GPU that fails", () => {
     ]);
   });
 
-  it("while it draws hands the same frame to the processor, on another canvas", async () => {
+  it("during a draw falls back to 2D for the same frame, on a new canvas", async () => {
     const outOfMemory = `WebGL2RenderingContext.prototype.drawArrays = function () { this.enable(0); };`;
     const { emit, colorsAt, codes } = await openLive(WITH_GPU + outOfMemory);
     await emit("onFrame", stripes("nv12", 64, 48));
@@ -164,7 +164,7 @@ describe("a GPU that fails", () => {
     expect(await codes()).toEqual(["webgl-render-failed webgl2", "preview-render-backend 2d"]);
   });
 
-  it("and loses its context is replaced by the processor", async () => {
+  it("by losing its context falls back to 2D", async () => {
     const { page, emit, show, colorsAt, codes } = await openLive(WITH_GPU);
     await emit("onFrame", stripes("nv12", 64, 48));
     await page.evaluate(`new Promise((resolve) => {
@@ -184,7 +184,7 @@ describe("a GPU that fails", () => {
 });
 
 describe("a frame that cannot be drawn", () => {
-  it("is reported once, and a row of them asks the camera for other pixels", async () => {
+  it("is reported once, and repeated failures request BGRA output", async () => {
     const { show, reports } = await openLive();
     const broken = { width: 3, pixelFormat: "nv12" } as const;
     await show();
@@ -218,7 +218,7 @@ describe("a frame that cannot be drawn", () => {
   });
 });
 
-// The main process's end of a port, as the bridge hands one over.
+// The main process's end of a preview port, delivered as the bridge does it.
 const OPEN_PORT = `
   const { port1, port2 } = new MessageChannel();
   window.pagePort = port2;
@@ -228,7 +228,7 @@ const OPEN_PORT = `
   dispatchEvent(new MessageEvent("message", { data: "camera:preview-port", ports: [port2], source: window }));`;
 
 describe("the preview port", () => {
-  it("acknowledges every frame, draws those of the open camera, and is asked for again when it is gone", async () => {
+  it("acknowledges every frame, draws those of the current session, and reconnects when closed", async () => {
     const { page, show, colorsAt, codes, calls } = await openLive();
     const gray = (level: number) => ({ data: new Uint8Array(16).fill(level) });
     const color = async () => (await colorsAt([0, 0]))[0]![0];
@@ -264,7 +264,7 @@ describe("the preview port", () => {
   });
 });
 
-describe("over the picture", () => {
+describe("preview overlays", () => {
   const magnification = {
     cameraKey: camera.key,
     sessionId: 1,
@@ -274,10 +274,10 @@ describe("over the picture", () => {
     warning: null,
   };
 
-  it("its last frame is never taken for live once another opening begins, however late it is drawn", async () => {
+  it("a late frame of the previous session does not hide the placeholder", async () => {
     const { page, colorsAt } = await openLive();
     const late = stripes("nv12", 640, 480);
-    // The frame is still being converted when the next opening is announced.
+    // The frame is still being converted when the next session starts.
     await page.evaluate(
       ([shown, status]) => {
         const { emitBridgeEvent } = globalThis as unknown as { emitBridgeEvent(...event: unknown[]): void };
@@ -298,7 +298,7 @@ describe("over the picture", () => {
     await expect.poll(saturation).toBeLessThan(10);
   });
 
-  it("the scale bar stands only while its own camera is live", async () => {
+  it("the scale bar is shown only while its camera is live", async () => {
     const { page, emit, show } = await openLive();
     const bar = page.locator("#previewPhysicalScaleCanvas");
     const status = (state: CameraState, sessionId: number) =>

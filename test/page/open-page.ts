@@ -76,7 +76,7 @@ export const bootstrap = {
   localRuntime: null,
 } as unknown as AppBootstrapData;
 
-/** A main process that says yes: settings are kept, boxes are confirmed, no device is there. */
+/** Default responses: settings are stored, confirmations are accepted, and there is no camera. */
 function usualAnswers(): Answers {
   let stored = settings;
   return {
@@ -103,17 +103,17 @@ export interface OpenPage {
   page: Page;
   /** Every request of the page so far, oldest first. */
   calls: { member: Member; payload: unknown }[];
-  /** Changes what the main process answers from now on. */
+  /** The scripted responses. Changes apply to later requests. */
   answers: Answers;
   /** Sends an event of the main process. */
   emit<M extends EventMember>(member: M, payload: Scripted<Events[Members[M]["channel"]]>): Promise<void>;
-  /** Waits until the page has the answers to all that it has asked, and to what it asked then. */
+  /** Waits until all of the page's requests, including follow-up requests, have their responses. */
   settled(): Promise<unknown>;
   /** Errors that reached the page's console or its error events. */
   problems: string[];
 }
 
-/** What the harness puts into the page, and reads there. */
+/** The globals that the harness adds to the page. */
 interface PageScope {
   emitBridgeEvent(member: string, payload: unknown): void;
   requestOfBridge(member: string, payload: unknown): Promise<unknown>;
@@ -138,7 +138,7 @@ export async function openPage(
   await Promise.all(browser.contexts().map((context) => context.close()));
   const page = await browser.newPage({
     viewport: { width: options.width ?? 1520, height: options.height ?? 980 },
-    // What is on the page stands there at once, and not in the middle of a transition.
+    // Disables transitions, so that tests see final states.
     reducedMotion: "reduce",
   });
   const opened: OpenPage = {

@@ -23,13 +23,13 @@ describe("a photo", () => {
     expect(remove.x).toBeGreaterThan(shutter.x + shutter.width);
   });
 
-  it("is shown for its review time, then the next sector comes", async () => {
+  it("is shown for its review time, then the next sector is selected", async () => {
     const { page, read, cards, asked } = await openMicroscopePage();
     await page.keyboard.press("F4");
     await expect.poll(read).toMatchObject({ position: "L2/A", live: false });
     expect(await cards()).toEqual(["photo-1.jpeg"]);
     expect(await page.locator("#photoViewerToolbar").isHidden()).toBe(true);
-    // Neither a key nor the microscope takes the next one meanwhile.
+    // Neither a key nor the microscope's button takes another photo meanwhile.
     await page.keyboard.press("F4");
     await page.clock.runFor(2900);
     expect(await read()).toMatchObject({ position: "L2/A", live: false });
@@ -40,7 +40,7 @@ describe("a photo", () => {
     ]);
   });
 
-  it("keeps its place when the user looks at another one meanwhile", async () => {
+  it("does not advance the position when the user opens another photo meanwhile", async () => {
     const { page, read } = await openMicroscopePage({ captures: [capture("old", "L2/A")] });
     await page.keyboard.press("F4");
     await expect.poll(read).toMatchObject({ live: false });
@@ -52,7 +52,7 @@ describe("a photo", () => {
   it.each([
     ["a position", "F6", { position: "L3/A", live: true }],
     ["a capture", "Enter", { position: "L2/A", live: false }],
-  ])("leaves the user where %s was chosen while it was taken", async (_, key, place) => {
+  ])("keeps the selection when %s was chosen during the capture", async (_, key, place) => {
     let finish = (_: CaptureRecord) => {};
     const capturePhoto = () =>
       new Promise<CaptureRecord>((resolve) => {
@@ -80,14 +80,14 @@ describe("a photo", () => {
     ["a finger", ["#fingerButtons [data-code='L3']"]],
     ["a card, and again", [".capture-card", ".capture-card"]],
     ["help, and its end", ["#openHelpButton", "#helpCloseButton"]],
-  ])("is taken by the pedal also after the mouse pressed %s", async (_, controls) => {
+  ])("is taken by the pedal after a mouse click on %s", async (_, controls) => {
     const { page, asked } = await openMicroscopePage({ captures: [capture("old", "L2/A")] });
     for (const control of controls) await page.locator(control).click();
     await page.keyboard.press("Space");
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
   });
 
-  it("is taken by the pedal also before the browser has drawn the page without the closed help", async () => {
+  it("is taken by the pedal immediately after the help dialog closes", async () => {
     const { page, asked } = await openMicroscopePage();
     await page.locator("#openHelpButton").click();
     await page.locator("#helpCloseButton").focus();
@@ -99,7 +99,7 @@ describe("a photo", () => {
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
   });
 
-  it("is taken by the pedal also after the mouse opened a list that was left as it was", async () => {
+  it("is taken by the pedal after a select was opened with the mouse and left unchanged", async () => {
     const { page, asked } = await openMicroscopePage();
     await page.locator("#resolutionSelect").click();
     await page.keyboard.press("Escape");
@@ -107,7 +107,7 @@ describe("a photo", () => {
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
   });
 
-  it("that fails says why until the next one is saved", async () => {
+  it("that fails shows the error until the next photo is saved", async () => {
     const capturePhoto = () => {
       throw new Error("The disk is full");
     };
@@ -125,7 +125,7 @@ describe("a photo", () => {
 describe("a countdown", () => {
   const open = () => openMicroscopePage({ settings: { captureDelaySeconds: 3 } });
 
-  it("counts on the button, and takes the photo at its end", async () => {
+  it("is shown on the button, and takes the photo when it ends", async () => {
     const { page, read, asked } = await open();
     await page.keyboard.press("F4");
     for (const seconds of [3, 2, 1]) {
@@ -136,7 +136,7 @@ describe("a countdown", () => {
       await page.clock.runFor(1000);
     }
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
-    // Nothing over the photo says that another one follows.
+    // The countdown notice must not remain over the photo.
     const status = expect.stringMatching(/^Streaming from/);
     await expect.poll(read).toMatchObject({ button: "Take Photo (F4/Space)", status, live: false });
   });
@@ -155,7 +155,7 @@ describe("a countdown", () => {
     expect(asked("capturePhoto")).toEqual([]);
   });
 
-  it("goes on while the pedal that began it is held", async () => {
+  it("continues while the pedal that started it is held", async () => {
     const { page, read } = await open();
     await page.keyboard.down("F4");
     await page.keyboard.down("F4");
@@ -163,7 +163,7 @@ describe("a countdown", () => {
     await expect.poll(read).toMatchObject({ button: "Cancel photo (2)" });
   });
 
-  it("ends in one photo at once when the microscope's button is pressed", async () => {
+  it("ends with one immediate photo when the microscope's button is pressed", async () => {
     const { page, emit, read, asked } = await open();
     await page.keyboard.press("F4");
     await emit("onHardwareTrigger", trigger);
@@ -174,7 +174,7 @@ describe("a countdown", () => {
     expect(asked("capturePhoto")).toHaveLength(1);
   });
 
-  it("takes nothing when the camera is gone at its end", async () => {
+  it("takes no photo if the camera is lost before it ends", async () => {
     const { page, emit, read, asked } = await open();
     await page.keyboard.press("F4");
     await emit("onCameraStatus", { ...trigger, state: "stopped", message: "Stopped" });
@@ -187,24 +187,27 @@ describe("a countdown", () => {
 it.each([
   ["the panoramic views of all fingers first", true, ["L2/ABCD", "L3/ABCD", "L4/ABCD"], "R5/ABCD", "L2/A"],
   ["finger by finger", false, ["L2/ABCD", "L2/A", "L2/B"], "L3/B", "L3/C"],
-])("a whole examination walks %s", async (_, autoAdvancePhotosFirstPanoramic, first, eighth, ninth) => {
-  const { page, session, read } = await openMicroscopePage({
-    settings: {
-      autoAdvancePhotosFirstPanoramic,
-      captureReviewSeconds: 0,
-      sectorsToShow: ["ABCD", "A", "B", "C", "D"],
-    },
-  });
-  await page.keyboard.press("F2");
-  for (let photo = 1; photo <= 41; photo += 1) {
-    await page.keyboard.press("F4");
-    await expect.poll(() => session.captures.length).toBe(photo);
-    await page.locator("#captureButton:enabled").waitFor();
-  }
-  const walk = session.captures.map(({ metadata }) => `${metadata.finger}/${metadata.fingerSector}`);
-  expect(walk.slice(0, 3)).toEqual(first);
-  expect([walk[7], walk[8]]).toEqual([eighth, ninth]);
-  expect(new Set(walk).size).toBe(40);
-  // The last position of all stays.
-  expect([walk[39], walk[40], (await read()).position]).toEqual(["R5/D", "R5/D", "R5/D"]);
-});
+])(
+  "auto-advance through a whole examination visits %s",
+  async (_, autoAdvancePhotosFirstPanoramic, first, eighth, ninth) => {
+    const { page, session, read } = await openMicroscopePage({
+      settings: {
+        autoAdvancePhotosFirstPanoramic,
+        captureReviewSeconds: 0,
+        sectorsToShow: ["ABCD", "A", "B", "C", "D"],
+      },
+    });
+    await page.keyboard.press("F2");
+    for (let photo = 1; photo <= 41; photo += 1) {
+      await page.keyboard.press("F4");
+      await expect.poll(() => session.captures.length).toBe(photo);
+      await page.locator("#captureButton:enabled").waitFor();
+    }
+    const walk = session.captures.map(({ metadata }) => `${metadata.finger}/${metadata.fingerSector}`);
+    expect(walk.slice(0, 3)).toEqual(first);
+    expect([walk[7], walk[8]]).toEqual([eighth, ninth]);
+    expect(new Set(walk).size).toBe(40);
+    // Auto-advance stops at the last position.
+    expect([walk[39], walk[40], (await read()).position]).toEqual(["R5/D", "R5/D", "R5/D"]);
+  },
+);

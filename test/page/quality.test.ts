@@ -22,7 +22,7 @@ const panoramic =
 const alarm =
   "ABCD photos are optional low-magnification reference images. They are never analysed. Use 100x or less.";
 
-it("judges the live picture: by what is wrong with the scale first, then by its quality", async () => {
+it("the indicator shows scale warnings in preference to the quality assessment", async () => {
   const { page, emit } = await openPage({
     answers: {
       bootstrap: {
@@ -59,7 +59,7 @@ it("judges the live picture: by what is wrong with the scale first, then by its 
       ],
       ["ABCD", { magnification: 100 }, null, "warn", panoramic],
       ["ABCD", { magnification: 100.5 }, null, "bad abcd-big", alarm],
-      // Nothing of the alarm is left behind.
+      // The alarm style is removed.
       ["A", { magnification: 200 }, good, "good", "High quality Index: 0.87"],
     ];
   for (const [sector, magnification, quality, tone, text] of cases) {

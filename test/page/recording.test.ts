@@ -7,7 +7,7 @@ afterAll(closeBrowser);
 
 const idle = { available: true, recording: false, outputPath: null, error: null, durationMs: 0 };
 
-/** A recorder that records until it is stopped, and a page whose button is read. */
+/** Opens the page with a scripted recorder that runs until it is stopped. */
 async function openRecorder(settings = {}, stopped = {}, answers: Answers = {}) {
   let status: Partial<VideoRecordingStatus> = idle;
   const opened = await openMicroscopePage({
@@ -71,7 +71,7 @@ describe("the record button", () => {
     expect((await read()).status).not.toContain("Session query failed");
   });
 
-  it("shows the running time, stays usable without a camera, and lists the take once it is stopped", async () => {
+  it("shows the running time, stays usable without a camera, and lists the stopped recording", async () => {
     const { page, emit, button, label, change, cards, asked, settled } = await openRecorder();
     await button.click();
     await expect.poll(label).toBe("Stop Recording (00:00)");
@@ -105,7 +105,7 @@ describe("the record button", () => {
     expect(await button.isEnabled()).toBe(true);
   });
 
-  it("tells when a take lacks its details", async () => {
+  it("warns when a recording's metadata was not saved", async () => {
     const { button, read, label } = await openRecorder({}, { metadataSaved: false });
     await button.click();
     await expect.poll(label).toContain("Stop");
@@ -114,7 +114,7 @@ describe("the record button", () => {
     await expect.poll(read).toMatchObject({ status });
   });
 
-  it("tells when the encoder ended a take", async () => {
+  it("warns when the encoder ended a recording early", async () => {
     const { page, button, read, label, change } = await openRecorder();
     await button.click();
     await expect.poll(label).toContain("Stop");
@@ -124,7 +124,7 @@ describe("the record button", () => {
   });
 });
 
-it("records for the time that the menu names, when it is one", async () => {
+it("starts a timed recording only with a valid duration", async () => {
   const { page, asked, button, label, settled } = await openRecorder();
   const start = async (unit: string, value: string) => {
     await page.locator("#videoRecordingOptionsButton").click();

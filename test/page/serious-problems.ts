@@ -1,7 +1,7 @@
 import axe from "axe-core";
 import type { Page } from "playwright-core";
 
-/** What an automatic check finds inside an element, without the hints of little weight. */
+/** Accessibility violations inside an element, without the minor ones. */
 export async function seriousProblems(page: Page, selector: string) {
   await page.evaluate(axe.source);
   const found = await page.evaluate(

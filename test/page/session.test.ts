@@ -13,7 +13,7 @@ const found = {
   captures: [capture("a", "L2/A"), capture("b", "L2/A")],
 };
 
-it("offers a session's folder and its end only while there is one", async () => {
+it("shows Open Session Folder and Close Session only while there is a session", async () => {
   const { page, cards, asked } = await openMicroscopePage({
     captures,
     answers: { startNewSession: { sessionPath: "", capturesCount: 0, captures: [] } },
@@ -32,7 +32,7 @@ it("offers a session's folder and its end only while there is one", async () => 
   expect(asked("showConfirmDialog")).toHaveLength(1);
 });
 
-it("loads a folder behind an overlay that late news does not bring back", async () => {
+it("shows an overlay while loading a folder, and a late progress event does not reopen it", async () => {
   let finish = (_: SessionInfo) => {};
   const openExistingSessionFolder = () =>
     new Promise<SessionInfo>((resolve) => {
@@ -47,7 +47,7 @@ it("loads a folder behind an overlay that late news does not bring back", async 
   await expect.poll(() => message.innerText()).toBe("Preparing images...");
   await emit("onSessionLoadProgress", { ...news, stage: "loading" });
   expect(await message.innerText()).toBe("Reading 1 of 2 pictures... a.jpeg");
-  // The photo would lie in another folder than the one that is being opened.
+  // The photo would be saved in the previous session's folder.
   await page.keyboard.press("F4");
   finish(found);
   await message.waitFor({ state: "hidden" });
@@ -79,7 +79,7 @@ it.each([
   expect(await page.locator("#openExistingSessionButton").isVisible()).toBe(true);
 });
 
-it("lets a photo that is being taken reach its session before that closes", async () => {
+it("waits for a pending photo before closing the session", async () => {
   let finish = (_: CaptureRecord) => {};
   const capturePhoto = () =>
     new Promise<CaptureRecord>((resolve) => {

@@ -25,7 +25,7 @@ const refuse = (code: string) => () => {
 };
 
 describe("the Settings dialog", () => {
-  it("saves the proxy first and then everything else in one piece", async () => {
+  it("saves the proxy first, then all other settings in one request", async () => {
     const { page, calls, saved, save, dialog } = await openSettings();
     await page.getByLabel("Auto-advance photos").uncheck();
     await page.getByLabel("Show photo after capture").selectOption("5");
@@ -42,7 +42,7 @@ describe("the Settings dialog", () => {
     expect(await page.locator("#autoAdvanceToggle").isChecked()).toBe(false);
   });
 
-  it("stays open at a manual proxy without an address, with the field focused and nothing saved", async () => {
+  it("stays open for a manual proxy without a URL, with the field focused and nothing saved", async () => {
     const { page, saved, save, dialog, error } = await openSettings({
       saveProxySettings: refuse("PROXY_URL_REQUIRED"),
     });
@@ -57,7 +57,7 @@ describe("the Settings dialog", () => {
     expect(saved()).toEqual([]);
   });
 
-  it("goes on from the Save button after a message about a save by keyboard", async () => {
+  it("returns the focus to Save after an error dialog, for keyboard users", async () => {
     let fail = () => {};
     const { page, error } = await openSettings({
       saveProxySettings: () =>
@@ -74,7 +74,7 @@ describe("the Settings dialog", () => {
     await expect.poll(focused).toBe("settingSaveButton");
   });
 
-  it("says that the proxy is saved when only the rest could not be", async () => {
+  it("reports that the proxy was saved when only the other settings failed", async () => {
     const { page, calls, save, dialog } = await openSettings({
       saveProxySettings: { settings, proxy: {}, changed: true },
       updateSettings: refuse("ENOSPC"),
@@ -98,7 +98,7 @@ describe("the Settings dialog", () => {
     await save();
     await expect.poll(saved).toMatchObject([{ sectorsToShow: ["A", "B", "C", "D"] }]);
     expect(calls.some(({ member }) => member === "showConfirmDialog")).toBe(true);
-    // The warning outlasts the dialog, under its own heading.
+    // The warning stays open after Settings closes.
     await dialog.waitFor({ state: "hidden" });
     expect(await page.locator("#errorDialogTitle").textContent()).toBe("Settings");
   });
@@ -116,13 +116,13 @@ describe("the Settings dialog", () => {
       .toBe(I18N.de.qualityStatusUnavailable.replace("{reason}", "No models"));
     expect(saved()).toHaveLength(1);
     expect(await dialog.isVisible()).toBe(true);
-    // In the language that was just chosen, down to the rows that code has built.
+    // In the new language, including the rows that are built in code.
     expect(await page.locator(".shortcut-row span").first().textContent()).toBe(
       I18N.de.handsFreeActionCapture,
     );
   });
 
-  it("records a key combination, and refuses one that means something else", async () => {
+  it("records a shortcut, and rejects one that is already assigned", async () => {
     const { page, saved, save, error } = await openSettings({
       bootstrap: { ...bootstrap, settings: { ...settings, handsFreeShortcuts: { gscopeFocusUp: "KeyU" } } },
     });
@@ -135,7 +135,7 @@ describe("the Settings dialog", () => {
     expect(await field.inputValue()).toBe("Ctrl+Alt+KeyD");
     await record("Remove selected element", "Escape");
     expect(await field.inputValue()).toBe("Ctrl+Alt+KeyD");
-    // Another window takes the keys.
+    // The window loses the focus.
     await record("Remove selected element");
     await page.evaluate("dispatchEvent(new Event('blur'))");
     expect(await field.inputValue()).toBe("Ctrl+Alt+KeyD");
@@ -148,7 +148,7 @@ describe("the Settings dialog", () => {
     expect(await field.inputValue()).toBe("PageDown");
 
     const conflict = "That shortcut is already assigned. Choose a different combination.";
-    // A built-in key, a reserved one, and one that a hidden row holds.
+    // A built-in key, a reserved key, and a key assigned in a hidden row.
     for (const key of ["F4", "F1", "u"]) {
       await record("Remove selected element", key);
       await save();
@@ -166,7 +166,7 @@ describe("the Settings dialog", () => {
   });
 });
 
-it("puts the auto-advance switch back when its change could not be saved", async () => {
+it("reverts the auto-advance switch when saving fails", async () => {
   const { page } = await openPage({ answers: { updateSettings: refuse("ENOSPC") } });
   const toggle = page.getByLabel("Auto-advance finger/sector");
   await toggle.click();

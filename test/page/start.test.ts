@@ -19,7 +19,7 @@ it("starts without an error, every registered element in its place, and opens th
   expect(problems).toEqual([]);
 });
 
-it("stays usable in English when the main process cannot answer", async () => {
+it("stays usable in English when the bootstrap request fails", async () => {
   const { page, calls, answers } = await openPage({
     answers: {
       bootstrap: () => {

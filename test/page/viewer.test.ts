@@ -26,7 +26,7 @@ const record = (fileName: string, metadata: object = {}, more: object = {}) => (
   ...more,
 });
 
-/** The page with captures, whose files may come late. */
+/** Opens the page with captures whose files can be delayed. */
 async function openSession(
   captures: ReturnType<typeof record>[],
   files: Record<string, Buffer | Promise<Buffer>>,
@@ -41,7 +41,7 @@ async function openSession(
     const file = await files[name];
     const start = /^bytes=(\d+)-/.exec(route.request().headers().range ?? "")?.[1];
     const size = file?.length ?? 0;
-    // Videos are read by ranges, else they cannot be searched.
+    // Videos need range requests to be seekable.
     const range = { "content-range": `bytes ${start}-${size - 1}/${size}` };
     const part = start && { status: 206, headers: range, body: file?.subarray(Number(start)) };
     await route.fulfill(part || { body: file }).catch(() => undefined);
@@ -73,7 +73,7 @@ const shownColor = (page: Page) =>
     return ["red", "green", "blue"].find((_, i) => data[i] > 200 && data[(i + 1) % 3] < 100) ?? "none";
   })()`);
 
-it("never shows a photo that was decoded too late, nor one from before", async () => {
+it("never shows a previous photo, even if its decode finishes late", async () => {
   const red = await picture(40, 30, "#f00");
   let deliver = (_file: Buffer) => {};
   const late = new Promise<Buffer>((resolve) => {
@@ -90,7 +90,7 @@ it("never shows a photo that was decoded too late, nor one from before", async (
   await card("blue").click();
   await expect.poll(() => shownColor(page)).toBe("blue");
   deliver(red);
-  // Whoever asks for it now has it, and so has whoever asked before.
+  // The new request gets the file, and so do the earlier ones.
   await page.evaluate(
     `Object.assign(new Image(), { src: "/_file_?path=" + encodeURIComponent("/session/late.jpeg") }).decode()`,
   );
@@ -100,7 +100,7 @@ it("never shows a photo that was decoded too late, nor one from before", async (
   expect(await page.locator("#photoViewerToolbar").isHidden()).toBe(true);
 });
 
-it("gives no tools to a photo that is shown for its review time, but zooms it", async () => {
+it("hides the toolbar during the timed review, but allows zooming", async () => {
   const capture = record("taken.jpeg", { measurements: [{ x1: 1, y1: 1, x2: 9, y2: 9, type: null }] });
   const files = { "taken.jpeg": picture(400, 300, "#d9a183") };
   const { page, card, canvas, emit } = await openSession([], files, {
@@ -125,7 +125,7 @@ it("gives no tools to a photo that is shown for its review time, but zooms it", 
   await toolbar.waitFor();
 });
 
-it("measures nothing in local mode", async () => {
+it("offers no measurements in local mode", async () => {
   const photo = record("photo.jpeg", { measurements: [{ x1: 0, y1: 15, x2: 40, y2: 15, type: null }] });
   const config = { ...bootstrap.config, localMode: true };
   const files = { "photo.jpeg": picture(40, 30, "#f00") };
@@ -156,7 +156,7 @@ it("zooms to 1000 %, where a line can start in every corner, and fits the photo 
   ] as const;
   let lines = 0;
   for (const [photoX, photoY, x, y, direction] of corners) {
-    // The first press takes the focus from the button, which Space would work.
+    // The first press blurs the button, which Space would otherwise activate.
     await drag(page, middle, middle);
     await page.keyboard.down("Space");
     await drag(page, middle, [middle[0] + direction * 20_000, middle[1] + direction * 20_000]);
@@ -185,7 +185,7 @@ describe("measurements", () => {
     const [left, top] = [x + (width - 2000 * scale) / 2, y + (height - 1500 * scale) / 2];
     return {
       ...opened,
-      /** Where a point of the fitted photo lies on the page. */
+      /** The page coordinates of a point of the fitted photo. */
       at: (photoX: number, photoY: number): [number, number] => [left + photoX * scale, top + photoY * scale],
     };
   }
@@ -203,7 +203,7 @@ describe("measurements", () => {
     await drag(page, at(500, 1000), at(700, 1200));
     const old = [500, 500, 800, 500, "AVASCULAR_AREA"];
     await expect.poll(last).toEqual([old, [500, 1000, 700, 1200, "CAPILLARY_LENGTH"]]);
-    // An end stays on the photo; a press without a drag leaves no line.
+    // An endpoint is clamped to the photo; a click without a drag adds no line.
     await drag(page, at(700, 1200), at(2300, 1200));
     await drag(page, at(1500, 300), at(1500, 300));
     await expect.poll(last).toEqual([old, [500, 1000, 2000, 1200, "CAPILLARY_LENGTH"]]);
@@ -226,7 +226,7 @@ describe("measurements", () => {
     expect(saves()).toHaveLength(5);
   });
 
-  it("cannot be drawn without a scale, but removed", async () => {
+  it("cannot be added without a scale, but can be deleted", async () => {
     const { page, at, saves, settled } = await openPhoto({
       measurements: [stored],
       wholeWidthMillimeters: null,
@@ -242,7 +242,7 @@ describe("measurements", () => {
     await expect.poll(saves).toEqual([[]]);
   });
 
-  it("end with the newest list when answers overtake each other, and leave the upload state alone", async () => {
+  it("keep the newest list when responses arrive out of order, and preserve the upload state", async () => {
     const capture = record("photo.jpeg", {}, { storageMode: "temporary" });
     const answer = async ({ measurements }: SaveMeasurementsRequest) => {
       await new Promise((resolve) => setTimeout(resolve, measurements.length === 1 ? 400 : 0));
@@ -266,7 +266,7 @@ describe("measurements", () => {
     await expect.poll(() => saves().at(-1)).toHaveLength(3);
   });
 
-  it("say that they could not be saved until they are", async () => {
+  it("show a save error until a save succeeds", async () => {
     const saveCaptureMeasurements = () => {
       throw new Error("Capture not found");
     };
@@ -281,7 +281,7 @@ describe("measurements", () => {
   });
 });
 
-it("shows a video by its brightest frame, made only when no recording runs", async () => {
+it("uses a video's brightest sampled frame as its thumbnail, and decodes none while recording", async () => {
   const folder = mkdtempSync(join(tmpdir(), "video-"));
   const path = join(folder, "take.mp4");
   const darkForOneSecond = "drawbox=t=fill:c=black:enable='lt(t,1)'";

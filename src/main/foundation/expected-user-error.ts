@@ -4,8 +4,8 @@ export class ExpectedUserError extends Error {
   /** Begins with "APP_ERROR_"; the page has a translated text for it. */
   readonly code: string | null;
 
-  constructor(message: string, code: string | null = null) {
-    super(message);
+  constructor(message: string, code: string | null = null, options?: ErrorOptions) {
+    super(message, options);
     this.code = code;
   }
 }

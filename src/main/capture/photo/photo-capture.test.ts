@@ -157,6 +157,15 @@ test("a photo that cannot be saved is reported in a dialog and to the page, with
   expect(camera.boxes).toHaveLength(1);
 });
 
+test.each([
+  ["a full disk", { code: "ENOSPC" }, "ExpectedUserError"],
+  ["a fault of the program", {}, "Error"],
+])("%s (%o) fails a photo with an %s", async (_, fields, name) => {
+  const cause = Object.assign(new Error("failed"), fields);
+  save = () => Promise.reject(cause);
+  await expect(photos.capturePhoto(request)).rejects.toMatchObject({ name, cause });
+});
+
 test("a photo stays with the session in which it was taken", async () => {
   await photos.capturePhoto(request);
   const first = sessions.sessionInfo();

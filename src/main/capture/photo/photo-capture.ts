@@ -181,7 +181,7 @@ export class PhotoCapture {
         buffersOf(photo.candidates),
       );
     } catch (cause) {
-      throw new Error(await notices.notifyCaptureSaveFailure(cause, outputDirectory), { cause });
+      throw await notices.notifyCaptureSaveFailure(cause, outputDirectory);
     }
   }
 

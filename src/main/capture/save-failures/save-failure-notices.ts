@@ -1,12 +1,16 @@
 import { ExifTooLargeError } from "@quillon/framekit/exif";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
 import { fillText, type MainTextKey, mainText, resolveLanguage } from "../../foundation/texts/index.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
 import { captureSaveErrorMessageKey, classifyCaptureSaveError } from "./capture-save-errors.ts";
 
 const log = createLogger("camera-service");
 
-/** Reports a failed save in a modal dialog. */
+/**
+ * Reports a failed save in a modal dialog. Once the user has closed the dialog, each method resolves with the error
+ * to throw, which has the dialog's message. Only a failure of unknown cause goes to the crash reporter.
+ */
 export class SaveFailureNotices {
   readonly #camera: Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore">;
 
@@ -14,8 +18,7 @@ export class SaveFailureNotices {
     this.#camera = camera;
   }
 
-  /** Resolves with the dialog's message once the user has closed the dialog. */
-  async notifyCaptureSaveFailure(error: unknown, outputDirectory: string): Promise<string> {
+  async notifyCaptureSaveFailure(error: unknown, outputDirectory: string): Promise<Error> {
     const kind = classifyCaptureSaveError(error);
     log.error("Photo could not be saved", { kind, folder: outputDirectory, error: describeError(error) });
     const text = this.#texts();
@@ -27,23 +30,22 @@ export class SaveFailureNotices {
       detail: fillText(text("captureSaveLocationDetail"), { folder }),
       ok: text("commonOk"),
     });
-    return message;
+    return saveError(message, error, kind !== "unknown");
   }
 
-  async notifyMeasurementSaveFailure(error: unknown, path: string): Promise<string> {
+  async notifyMeasurementSaveFailure(error: unknown, path: string): Promise<Error> {
     const kind = classifyCaptureSaveError(error);
     log.error("Capture measurements could not be saved", { kind, path, error: describeError(error) });
     const text = this.#texts();
-    const message = text(
-      error instanceof ExifTooLargeError ? "measurementSaveTooLargeMessage" : "measurementSaveErrorMessage",
-    );
+    const isTooLarge = error instanceof ExifTooLargeError;
+    const message = text(isTooLarge ? "measurementSaveTooLargeMessage" : "measurementSaveErrorMessage");
     await this.#show("measurement", {
       title: text("measurementSaveErrorTitle"),
       message,
       detail: fillText(text("measurementSaveErrorDetail"), { path }),
       ok: text("commonOk"),
     });
-    return message;
+    return saveError(message, error, isTooLarge || kind !== "unknown");
   }
 
   #texts(): (key: MainTextKey) => string {
@@ -69,4 +71,8 @@ export class SaveFailureNotices {
       log.warn(`Could not show ${subject}-save warning dialog`, describeError(error));
     }
   }
+}
+
+function saveError(message: string, cause: unknown, isExpected: boolean): Error {
+  return isExpected ? new ExpectedUserError(message, null, { cause }) : new Error(message, { cause });
 }

@@ -43,8 +43,7 @@ export class CaptureMeasurements {
       return saved;
     });
     if ("error" in outcome) {
-      const message = await this.#notices.notifyMeasurementSaveFailure(outcome.error, outcome.path);
-      throw new Error(message, { cause: outcome.error });
+      throw await this.#notices.notifyMeasurementSaveFailure(outcome.error, outcome.path);
     }
     log.info("Capture measurements saved", {
       captureId: outcome.id,

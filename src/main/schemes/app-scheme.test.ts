@@ -2,8 +2,14 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promis
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createAppScheme } from "./app-scheme.ts";
+
+const warn = vi.hoisted(() => vi.fn());
+vi.mock("../foundation/app-logger.ts", async (original) => ({
+  ...(await original<object>()),
+  createLogger: () => ({ warn }),
+}));
 
 let root: string;
 let session: string;
@@ -131,4 +137,12 @@ test("an empty video has no range", async () => {
   const address = fileAddress("/_file_", "session/empty.mov");
   expect((await ask(address)).status).toBe(200);
   expect((await ask(address, { headers: { range: "bytes=0-" } })).status).toBe(416);
+});
+
+test("a failed image request is logged without the signature of its URL", async () => {
+  await ask(`/_image_?url=${encodeURIComponent("http://127.0.0.1/photo.jpg?signature=secret")}`);
+  expect(warn).toHaveBeenLastCalledWith("App protocol request failed", {
+    url: "orbelle://app/_image_?url=http%3A%2F%2F127.0.0.1%2Fphoto.jpg",
+    error: "Unsupported image protocol",
+  });
 });

@@ -6,6 +6,7 @@ import type { Shell } from "@vistrel/shell";
 import { createLogger } from "../foundation/app-logger.ts";
 import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
 import { networkFetch } from "../foundation/network.ts";
+import { parseUrl } from "../foundation/utils.ts";
 import { sharedState } from "../runtime/state.ts";
 import { photoThumbnail } from "./photo-thumbnail.ts";
 import { resolveAvatarProxyResponse, resolveImageProxyResponse } from "./remote-image.ts";
@@ -216,10 +217,22 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
       const url = new URL(request.url);
       return url.host === APP_HOST ? await respond(request, url) : notFound();
     } catch (error) {
-      log.warn("App protocol request failed", { url: request.url, error: (error as Error).message });
+      log.warn("App protocol request failed", {
+        url: withoutRemoteQuery(request.url),
+        error: (error as Error).message,
+      });
       return notFound();
     }
   };
+}
+
+/** The query of a proxied image's URL can hold a signature, which grants access to the photo. */
+function withoutRemoteQuery(requestUrl: string): string {
+  const url = parseUrl(requestUrl);
+  const remote = url?.searchParams.get("url");
+  if (!url || !remote) return requestUrl;
+  url.searchParams.set("url", remote.replace(/[?#].*/s, ""));
+  return url.href;
 }
 
 async function diskFileResponse(path: string, request: Request): Promise<Response> {

@@ -176,14 +176,14 @@ async function loadMainPage(shell: Shell, window: ShellWindow): Promise<void> {
 /** These run concurrently, and a failure is only logged. */
 function startBackgroundTasks(shell: Shell, window: ShellWindow, nativeStack: NativeStack): void {
   const { camera, settings } = requireServices();
-  const run = (name: string, task: Promise<unknown>) =>
-    void task.catch((error: unknown) => log.warn(`${name} failed`, describeError(error)));
+  const run = (failureMessage: string, task: Promise<unknown>) =>
+    void task.catch((error: unknown) => log.warn(failureMessage, describeError(error)));
 
   const { cameraBackend } = nativeStack.diagnostics;
-  run("Windows media feature check", showCnokhwaMediaFeaturePackWarning(shell, window, cameraBackend));
-  run("Conflicting program check", showConflictingProcessWarning(shell, window));
-  run("Rosetta check", showAppleSiliconTranslationWarning(shell, window));
-  run("Update check", checkForUpdatesOnStartup(shell, window));
+  run("Windows media feature check failed", showCnokhwaMediaFeaturePackWarning(shell, window, cameraBackend));
+  run("Conflicting program check failed", showConflictingProcessWarning(shell, window));
+  run("Rosetta check failed", showAppleSiliconTranslationWarning(shell, window));
+  run("Update check failed", checkForUpdatesOnStartup(shell, window));
 
   const benchmark = {
     app: shell,
@@ -191,10 +191,10 @@ function startBackgroundTasks(shell: Shell, window: ShellWindow, nativeStack: Na
     quality: camera.quality,
     events: camera.core.events,
   };
-  run("Quality startup benchmark task", runFirstStartupQualityBenchmark(benchmark));
+  run("Quality startup benchmark task failed", runFirstStartupQualityBenchmark(benchmark));
   const handOffDelay = setTimeout(HAND_OFF_DELAY_MS, undefined, { ref: false });
   run(
-    "Web view token hand-off",
+    "Web view token hand-off failed",
     handOffDelay.then(() => injectWebviewToken()),
   );
 }

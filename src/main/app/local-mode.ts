@@ -6,6 +6,7 @@ import {
   LOCAL_WEB_HOST,
 } from "../../shared/constants.ts";
 import type { AppConfig, LocalRuntimeInfo } from "../../shared/contract/index.ts";
+import { getLocalConfigSnapshot } from "../bridge/operations/local-config.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { buildLocalApiCrashedHtml } from "../foundation/error-pages.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
@@ -28,8 +29,7 @@ export async function startLocalMode(
   shutdown: Shutdown,
   config: AppConfig,
 ): Promise<AppConfig> {
-  const { localApiRuntime, localWebAppDir, localPostgresDir } = config;
-  log.info("Boot: local mode requested", { localApiRuntime, localWebAppDir, localPostgresDir });
+  log.info("Boot: local mode requested", getLocalConfigSnapshot());
   const language = getLanguage(shell);
   const stack = new LocalStackManager(shell, config, () => void showApiCrashPage(shell));
   let runtime: LocalRuntimeInfo;

@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import type { Shell, ShellWindow } from "@vistrel/shell";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
-import { mainText } from "../foundation/texts/index.ts";
+import { fillText, mainText } from "../foundation/texts/index.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { openUpdateDownload } from "../updates/updates.ts";
 import {
@@ -69,8 +69,8 @@ export async function showConflictingProcessWarning(shell: Shell, window: ShellW
     parent: window,
     type: "warning",
     title: mainText(language, "conflictTitle"),
-    message: mainText(language, "conflictMessage").replaceAll("{app}", app),
-    detail: mainText(language, "conflictDetail").replaceAll("{app}", app),
+    message: fillText(mainText(language, "conflictMessage"), { app }),
+    detail: fillText(mainText(language, "conflictDetail"), { app }),
     buttons: [mainText(language, "commonOk")],
   });
 }
@@ -96,10 +96,9 @@ export async function showCnokhwaMediaFeaturePackWarning(
     type: "error",
     title: mainText(language, "mediaFeaturePackTitle"),
     message: mainText(language, "mediaFeaturePackMessage"),
-    detail: mainText(language, "mediaFeaturePackDetail").replace(
-      "{components}",
-      problem.missingLibraries.join(", "),
-    ),
+    detail: fillText(mainText(language, "mediaFeaturePackDetail"), {
+      components: problem.missingLibraries.join(", "),
+    }),
     buttons: [
       mainText(language, "mediaFeaturePackOpenSettings"),
       mainText(language, "mediaFeaturePackContinue"),

@@ -29,13 +29,13 @@ const WINDOWS_N_EDITION_IDS = new Set([
   "ultimaten",
 ]);
 
-export interface WindowsEdition {
+interface WindowsEdition {
   editionId: string;
   compositionEditionId: string;
   productName: string;
 }
 
-export interface WindowsMediaFeatureProblem {
+interface WindowsMediaFeatureProblem {
   missingLibraries: string[];
   likelyWindowsN: boolean;
   edition: WindowsEdition;

@@ -8,6 +8,10 @@ export function safeString(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
 }
 
+export function finiteOrNull(value: unknown): number | null {
+  return Number.isFinite(value) ? (value as number) : null;
+}
+
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }

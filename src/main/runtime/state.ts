@@ -12,7 +12,7 @@ import type { ProxyService } from "../cloud/proxy-service.ts";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import type { LocalStackManager } from "../local-stack/local-stack-manager.ts";
 
-export interface SharedState {
+interface SharedState {
   mainWindow: ShellWindow | null;
   splashWindow: ShellWindow | null;
 

@@ -98,7 +98,7 @@ export function isInsideDirectory(root: string, candidate: string): boolean {
   return !isAbsolute(path) && !path.startsWith("..");
 }
 
-export interface AppSchemeOptions {
+interface AppSchemeOptions {
   /** Holds index.html and everything that it loads. */
   pageFolder: string;
   /** The current session folder, or "". Called for each request. */

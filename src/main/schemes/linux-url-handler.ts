@@ -14,7 +14,7 @@ interface CommandResult {
   error?: Error | undefined;
 }
 
-export interface LinuxProtocolClientOptions {
+interface LinuxProtocolClientOptions {
   scheme: string;
   executablePath: string;
   /** Each one a path. */
@@ -26,7 +26,7 @@ export interface LinuxProtocolClientOptions {
   runCommand?: (command: string, args: string[]) => CommandResult | Promise<CommandResult>;
 }
 
-export interface LinuxProtocolRegistration {
+interface LinuxProtocolRegistration {
   registered: boolean;
   desktopFilePath: string;
   defaultHandler?: string;

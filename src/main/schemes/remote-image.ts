@@ -4,7 +4,7 @@ import { isIP, type LookupFunction } from "node:net";
 import { networkFetch } from "../foundation/network.ts";
 import { isPrivateOrLocalIpAddress } from "./public-address.ts";
 
-export interface RemoteImage {
+interface RemoteImage {
   body: Buffer;
   contentType: string;
 }

@@ -1,7 +1,7 @@
 import type { PendingUpdate } from "../../shared/contract/index.ts";
 import { compareSemver, parseSemver } from "../foundation/utils.ts";
 
-export interface UpdateManifest {
+interface UpdateManifest {
   releases: { version: string; notesByLang: Map<string, string> }[];
   latestVersion: string | null;
 }

@@ -2,7 +2,6 @@ import { injectCaptureExif, readCaptureExif } from "@quillon/framekit/exif";
 import { expect, test } from "vitest";
 import type { CaptureMetadata } from "../../../shared/contract/index.ts";
 import {
-  buildUserComment,
   injectExifIntoJpeg,
   jpegContainsCaptureUuid,
   readExifCaptureMetadata,
@@ -11,6 +10,9 @@ import {
 
 /** The smallest file that has a header and a compressed picture. */
 const JPEG = Buffer.from("ffd8ffdb0004aabbffda0002112233ffd9", "hex");
+
+const writtenComment = (metadata: CaptureMetadata) =>
+  readCaptureExif(injectExifIntoJpeg(JPEG, metadata, "1.0.0"))?.userComment ?? "";
 
 const FULL: CaptureMetadata = {
   captureUuid: "12345678-1234-1234-1234-123456789abc",
@@ -60,7 +62,7 @@ function photoWithComment(userComment: string, imageDescription = ""): Uint8Arra
 
 test("the comment has one line for each known value, in a fixed order", () => {
   const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
-  expect(buildUserComment(FULL)).toBe(`CaptureUUID: 12345678-1234-1234-1234-123456789abc;
+  expect(writtenComment(FULL)).toBe(`CaptureUUID: 12345678-1234-1234-1234-123456789abc;
 Magnification: 200;
 Image width: 4.25mm;
 Scope mode: 10;
@@ -93,7 +95,7 @@ test.each<[Partial<CaptureMetadata>, string | undefined]>([
   [{ perceptualHash: "0123" }, undefined],
 ])("%j gives the line %s", (metadata, line) => {
   const always = /^(Finger|FingerSector|Device ID|Timestamp|Timezone): /;
-  const lines = buildUserComment({ ...SPARSE, ...metadata }).split("\n");
+  const lines = writtenComment({ ...SPARSE, ...metadata }).split("\n");
   expect(lines.filter((text) => !always.test(text))).toEqual(line ? [`${line};`] : []);
 });
 
@@ -125,7 +127,7 @@ test("a device that puts line breaks into its id forges no lines", () => {
 });
 
 test("saving measurements on a reopened photo keeps the fields that its record lacks", () => {
-  const photo = photoWithComment(buildUserComment(FULL).replace(/Timezone: .*;/, "Timezone: Asia/Tokyo;"));
+  const photo = photoWithComment(writtenComment(FULL).replace(/Timezone: .*;/, "Timezone: Asia/Tokyo;"));
   const reopened = { ...SPARSE, ...readExifCaptureMetadata(photo) };
   const lines = (jpeg: Uint8Array) => readCaptureExif(jpeg)!.userComment!.split("\n");
 

@@ -16,7 +16,7 @@ import { normalizedTriggerQualityAssessment } from "./trigger-quality.ts";
 export { jpegContainsCaptureUuid } from "@quillon/framekit/exif";
 
 /** The metadata stored in a photo; a field that the file lacks is omitted. */
-export type ExifCaptureMetadata = Partial<CaptureMetadata>;
+type ExifCaptureMetadata = Partial<CaptureMetadata>;
 
 /** The image controls by their property number. */
 export const CAMERA_CONTROL_NAMES = [
@@ -59,11 +59,6 @@ const PERCEPTUAL_HASH = /^[0-9a-f]{16}$/i;
 
 /** The lines of a photo's comment, by their keys. */
 type CommentFields = Map<string, string>;
-
-/** The photo's metadata as lines of keys and values, for its EXIF comment. */
-export function buildUserComment(metadata: CaptureMetadata): string {
-  return commentText(commentFields(metadata));
-}
 
 /** Puts the metadata into a new photo; the compressed picture stays byte for byte. */
 export function injectExifIntoJpeg(
@@ -144,7 +139,7 @@ function exifFields(
     model: model || "Unknown Device",
     software: `Orbelle Vistrel ${appVersion || "dev"}`,
     timestamp,
-    userComment: commentText(comment),
+    userComment: buildUserComment(comment),
   };
 }
 
@@ -182,7 +177,7 @@ function commentFields(metadata: CaptureMetadata): CommentFields {
   return comment;
 }
 
-function commentText(comment: CommentFields): string {
+function buildUserComment(comment: CommentFields): string {
   const place = (key: string) => {
     const index = COMMENT_ORDER.indexOf(key.startsWith(CONTROL_PREFIX) ? CONTROL_PREFIX : key);
     return index < 0 ? COMMENT_ORDER.length : index;

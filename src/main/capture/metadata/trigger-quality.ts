@@ -1,4 +1,5 @@
 import type { TriggerQualityAssessment } from "../../../shared/contract/index.ts";
+import { finiteOrNull } from "../../foundation/utils.ts";
 
 const MAX_DISTANCE_MS = 5000;
 const MAX_ISSUES = 10;
@@ -42,5 +43,3 @@ export function normalizedTriggerQualityAssessment(
 }
 
 const isKnownLabel = (label: unknown): label is string => KNOWN_QUALITY_LABELS.includes(label as string);
-
-const finiteOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);

@@ -11,7 +11,7 @@ const LOW_POWER_PROCESSORS = 2;
 
 const log = createLogger("camera-service");
 
-export interface BurstRequest {
+interface BurstRequest {
   canPreserveNativeJpeg: boolean;
   bestMomentEnabled: boolean;
   expectedCameraKey: string;

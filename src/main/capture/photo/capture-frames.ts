@@ -9,7 +9,7 @@ import {
   type RawCaptureFrame,
 } from "./capture-frame.ts";
 
-export type FrameCamera = Pick<
+type FrameCamera = Pick<
   CaptureCamera,
   | "native"
   | "selectedCamera"

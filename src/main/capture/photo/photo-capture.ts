@@ -24,7 +24,7 @@ const FINISH_TIMEOUT_MS = 5000;
 
 const log = createLogger("camera-service");
 
-export interface PhotoCaptureParts {
+interface PhotoCaptureParts {
   camera: CaptureCamera;
   burst: Pick<CandidateBurst, "collectCaptureCandidates">;
   sessions: Pick<CaptureSessions, "current" | "ensureFolder" | "add">;

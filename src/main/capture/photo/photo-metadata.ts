@@ -14,7 +14,7 @@ import { normalizedTriggerQualityAssessment } from "../metadata/trigger-quality.
 
 const log = createLogger("camera-service");
 
-export interface PhotoContext {
+interface PhotoContext {
   request: CaptureRequest;
   device: CameraDescriptor;
   imageMirroring: ImageMirroring;

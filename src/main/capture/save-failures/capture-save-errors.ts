@@ -1,4 +1,6 @@
-export type CaptureSaveErrorKind =
+import { isRecord } from "../../foundation/utils.ts";
+
+type CaptureSaveErrorKind =
   | "disk-full"
   | "permission-denied"
   | "destination-unavailable"
@@ -77,8 +79,4 @@ function chainOfCauses(failure: unknown): unknown[] {
 function messageOf(link: unknown): string {
   if (typeof link === "string") return link;
   return link instanceof Error ? link.message : "";
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

@@ -96,11 +96,11 @@ export class CaptureSessions {
       session.path = createSessionFolder(this.#camera.app, root);
       log.info(madeMessage, { sessionPath: session.path });
     }
-    this.rememberSessionFolder(session.path);
+    this.#rememberSessionFolder(session.path);
     return session.path;
   }
 
-  rememberSessionFolder(sessionPath: string): void {
+  #rememberSessionFolder(sessionPath: string): void {
     const { settingsStore } = this.#camera;
     const lastSessionFolderPath = sessionPath.trim();
     // Called for every photo, so avoid a needless synchronous write of the settings.
@@ -156,7 +156,7 @@ export class CaptureSessions {
       return { ...this.sessionInfo(), invalidReason: "no-capture-images" };
     }
     this.#adopt(sessionPath, captures, before);
-    this.rememberSessionFolder(sessionPath);
+    this.#rememberSessionFolder(sessionPath);
     log.info("Existing capture session folder loaded", { sessionPath, capturesCount: captures.length });
     close("completed", candidateMediaCount, captures.length);
     return this.sessionInfo();

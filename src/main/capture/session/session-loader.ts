@@ -14,7 +14,7 @@ const SESSION_LOAD_CONCURRENCY = 4;
 // L2_A_9 before L2_A_10, and l2_a_1 beside L2_A_1.
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
 
-export interface LoadedFolder {
+interface LoadedFolder {
   captures: CaptureRecord[];
   candidateMediaCount: number;
 }

@@ -26,7 +26,7 @@ export interface ActiveRecording extends VideoRecordingPaths {
   wifiBaseline: Record<string, number> | null;
 }
 
-export interface PublishedRecording {
+interface PublishedRecording {
   capture: CaptureRecord;
   metadataSaved: boolean;
 }

@@ -1,5 +1,5 @@
 import type { CaptureMetadata } from "../../../shared/contract/index.ts";
-import { safeString } from "../../foundation/utils.ts";
+import { finiteOrNull, safeString } from "../../foundation/utils.ts";
 import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";
 
 /** Builds a capture record's metadata from a video's document; missing fields stay empty. */
@@ -23,5 +23,3 @@ export function videoCaptureMetadata(document: Record<string, unknown>, modified
     digitalZoomFactor: finiteOrNull(calibration.digitalZoomFactor),
   };
 }
-
-const finiteOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);

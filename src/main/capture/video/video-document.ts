@@ -16,7 +16,7 @@ import { SCIENTIFIC_VIDEO_METADATA_UUID_TEXT } from "./scientific-video-metadata
 import { encoderOf } from "./video-recorder.ts";
 import type { VideoSettings } from "./video-settings.ts";
 
-export interface RecordingContext {
+interface RecordingContext {
   options: VideoRecordingStartOptions;
   sessionPath: string;
   video: VideoSettings;

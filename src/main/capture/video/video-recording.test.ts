@@ -75,7 +75,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks();
   vi.useRealTimers();
-  video.clearVideoRecordingAutoStopTimer();
+  video.stopVideoRecordingForCameraShutdown();
   camera.remove();
 });
 

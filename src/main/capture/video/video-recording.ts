@@ -97,7 +97,7 @@ export class VideoRecording {
   stopVideoRecording(automatically = false, reason?: string): VideoRecordingStatus {
     this.wifiRecordingSize = null;
     this.#camera.wifiSource?.setRecording(false);
-    this.clearVideoRecordingAutoStopTimer();
+    this.#clearVideoRecordingAutoStopTimer();
     if (!this.#active && !this.#nativeVideoRecordingStatus().recording) return this.videoRecordingStatus();
 
     this.#recordingStoppedAutomatically = automatically;
@@ -153,7 +153,7 @@ export class VideoRecording {
     }
   }
 
-  clearVideoRecordingAutoStopTimer(): void {
+  #clearVideoRecordingAutoStopTimer(): void {
     clearTimeout(this.#recordingAutoStopTimer);
     this.#recordingAutoStopTimer = undefined;
   }
@@ -257,7 +257,7 @@ export class VideoRecording {
   }
 
   #armAutoStop(durationLimitMs: number | null): void {
-    this.clearVideoRecordingAutoStopTimer();
+    this.#clearVideoRecordingAutoStopTimer();
     this.#recordingDurationLimitMs = durationLimitMs;
     if (durationLimitMs === null) return;
     this.#recordingAutoStopTimer = setTimeout(() => {

@@ -9,7 +9,7 @@ const MOTION_WEIGHT = 0.35;
 const HASH_ROWS = 8;
 const HASH_COLUMNS = 9;
 
-export interface CaptureFrameAnalysis {
+interface CaptureFrameAnalysis {
   score: number;
   /** 64-bit difference hash, 16 hexadecimal digits. */
   perceptualHash: string;
@@ -19,7 +19,7 @@ export interface CaptureFrameAnalysis {
   darkRatio: number;
 }
 
-export interface CaptureFrameSelection {
+interface CaptureFrameSelection {
   selectedIndex: number;
   analyses: CaptureFrameAnalysis[];
   adjustedScores: number[];

@@ -3,7 +3,7 @@ import { extname, join } from "node:path";
 
 const MAX_NUMBERED_NAMES = 9999;
 
-export interface CaptureFileTarget {
+interface CaptureFileTarget {
   fileName: string;
   targetPath: string;
 }

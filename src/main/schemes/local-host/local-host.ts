@@ -10,7 +10,7 @@ const log = createLogger("main:protocols");
 
 const DESCRIPTOR_PATHS = ["/orbelle-runtime.json", "/web/orbelle-runtime.json"];
 
-export interface LocalHostOptions {
+interface LocalHostOptions {
   /** Called for each request; null once the stack has stopped. */
   runtime(): Pick<LocalRuntimeInfo, "apiPort" | "postgresPort" | "apiBaseUrl" | "webRootDir"> | null;
   /** Used when the stack did not start. */

@@ -3,28 +3,26 @@ import type { VendorCalls } from "./vendor-api.ts";
 import type { WifiNetwork } from "./wifi/types.ts";
 
 /**
- * The calls and records of the capture layer.
+ * The API of the capture layer. `CaptureLayer` owns the devices: one instance per process, from `openCaptureLayer`.
+ * All calls are synchronous, run on the main thread and may throw. A result of 0 or more is success, a negative one a
+ * failure; records carry it in `result`. `i` is a device's index in the list of the latest `cameraInitialize`.
  *
- * `CaptureLayer` is what owns devices: one object for the process, from `openCaptureLayer`. All its calls are
- * synchronous, belong to the main thread and may throw. A number of 0 or more is success, a negative one a
- * failure; records carry it in `result`. `i` is a device's position in the list of the latest
- * `cameraInitialize`. Optional members may be missing: a caller tests for them and takes a missing one as an
- * absent feature.
+ * Optional members may be missing: callers test for them and treat a missing one as an absent feature.
  */
 
 /** Success of any call. */
 export const RESULT_OK = 0;
-/** No frame newer than the one asked after: neither a frame nor a failure. */
+/** No frame is newer than the given sequence number. Not a failure. */
 export const RESULT_NO = -256;
 /** The backend knows no such device, or it is not open. */
 export const RESULT_NO_DEVICE = -19;
 /** The device is in use by another program. */
 export const RESULT_BUSY = -16;
-/** The device or its process answered with a failure. */
+/** The device or its process reported an error. */
 export const RESULT_IO = -5;
 /** The device lacks this control. */
 export const RESULT_NOT_SUPPORTED = -9;
-/** The user has let this program use cameras. */
+/** The user has granted camera permission. */
 export const STATUS_AUTHORIZED = 3;
 
 /**
@@ -39,7 +37,7 @@ export type StreamFormat = PixelFormat | "mjpeg";
 export interface DeviceFormat {
   width: number;
   height: number;
-  /** Frames a second; 0 when the backend gives none. */
+  /** Frames per second; 0 if the backend reports none. */
   frameRate: number;
   /** "NV12", "YUY2", "UYVY", "MJPG", "RGB32" and the like. */
   type: string;
@@ -59,7 +57,7 @@ export interface CameraFrameInfo {
 /** One read of the newest frame. A frame has arrived when `result` is 0 and `data` is present. */
 export interface FrameRead {
   result: number;
-  /** On an empty read: the code of the last failure behind it, when there was one. */
+  /** On an empty read: the code of the last failure, if any. */
   lastResult?: number;
   data?: Uint8Array;
   width?: number;
@@ -69,18 +67,18 @@ export interface FrameRead {
   pixelFormat?: PixelFormat;
   planeOffsets?: number[];
   planeStrides?: number[];
-  /** Counts from 1 and rises with every frame of a capture. */
+  /** Starts at 1 and is incremented for every frame of a capture. */
   sequence?: number;
   /** Capture time on the wall clock. */
   timestampMs?: number;
-  /** Frames made since the start; on every read. */
+  /** Frames produced since the start; present on every read. */
   producedFrames?: number;
-  /** Frames lost or failed since the start; on every read. */
+  /** Frames lost or failed since the start; present on every read. */
   droppedFrames?: number;
   producerFps?: number;
   producerMode?: string;
   deliveryMode?: string;
-  /** The lent slot that holds `data`; given back with `cameraPreviewReleaseDirectSlot`. */
+  /** The direct slot that holds `data`. Release it with `cameraPreviewReleaseDirectSlot`. */
   directSlot?: number;
   dataLength?: number;
 }
@@ -132,7 +130,7 @@ export interface LoadingCalls {
 
 export interface DeviceCalls {
   cameraDevicesCount(): number;
-  /** Stable for a device in its socket; holds `vid_xxxx&pid_xxxx` for a USB device. */
+  /** Stable while the device stays in the same port; contains `vid_xxxx&pid_xxxx` for a USB device. */
   cameraDeviceUniqueId(i: number): string;
   cameraDeviceModelId(i: number): string;
   cameraDeviceName(i: number): string;
@@ -145,8 +143,8 @@ export interface DeviceCalls {
 
 export interface CaptureCalls {
   /**
-   * Opens the device in one of its modes. `nativeOutput` asks "directshow" and "avfoundation" for the camera's
-   * own pixel format instead of BGRA; "linux-v4l2" always hands its format through.
+   * Opens the device in one of its modes. `nativeOutput` asks "directshow" and "avfoundation" for the camera's own
+   * pixel format instead of BGRA; "linux-v4l2" always delivers the camera's own format.
    */
   cameraStartCapture(
     i: number,
@@ -161,7 +159,7 @@ export interface CaptureCalls {
 }
 
 export interface PreviewCalls {
-  /** With three equal byte views the producer may lend frames in them: ask `cameraPreviewIsDirect`. */
+  /** Given three byte views of equal size, the producer may deliver frames in them: check `cameraPreviewIsDirect`. */
   cameraPreviewStart?(
     i: number,
     maxWidth: number,
@@ -172,8 +170,8 @@ export interface PreviewCalls {
   cameraPreviewIsDirect?(): boolean;
   cameraPreviewStop?(i: number): number;
   /**
-   * The newest frame after `afterSequence`, copied into `destination` when one is given. Without one, and
-   * without direct slots, `data` is a copy of its own that the caller may keep.
+   * The newest frame after `afterSequence`, copied into `destination` if given. Without a destination or direct
+   * slots, `data` is a new copy that the caller owns.
    */
   cameraPreviewGetLatest?(i: number, afterSequence: number, destination?: Uint8Array): FrameRead;
   cameraPreviewReleaseDirectSlot?(i: number, slot: number, sequence: number): number;
@@ -185,7 +183,7 @@ export interface PreviewCalls {
 
 export interface FullFrameCalls {
   cameraGrabFrame(i: number): FrameGrab;
-  /** The same frame in the format in which it came: a plain copy, for callers that convert it elsewhere. */
+  /** The same frame in the camera's pixel format: a plain copy, for callers that convert it elsewhere. */
   cameraGrabRawFrame?(i: number): FrameRead;
   cameraGrabEncodedFrame?(i: number): EncodedFrameGrab;
 }
@@ -238,7 +236,7 @@ export interface RecordingStatus {
   bitrate: number;
 }
 
-/** `frameRate` in frames a second, `bitrate` in bits a second. */
+/** `frameRate` is in frames per second, `bitrate` in bits per second. */
 type StartRecording = (
   path: string,
   width: number,
@@ -256,7 +254,7 @@ export interface CameraRecordingCalls {
   cameraRecordingStatus?(): RecordingStatus;
 }
 
-/** Records frames that the caller hands over. */
+/** Records frames that the caller supplies. */
 export interface ExternalRecordingCalls {
   externalRecordingAvailable?(): boolean;
   externalRecordingStart?: StartRecording;
@@ -272,9 +270,8 @@ export interface ExternalRecordingCalls {
 }
 
 /**
- * What the recorder module offers the layer. `openFrames` answers the frames of the camera that is open now; the
- * recorder follows them from a thread of its own. `fail` keeps the reason of a refused start for `getLastError`
- * and returns its code.
+ * Creates the layer's recorders. `openFrames` returns the frame store of the open camera, which the recorder reads
+ * from a worker thread. `fail` stores the reason of a failed start for `getLastError` and returns its code.
  */
 export type OpenRecorder = (
   openFrames: () => FrameStore | undefined,
@@ -314,8 +311,8 @@ export interface CaptureLayer
 
 export interface CaptureLayerOptions {
   /**
-   * Whether simulated microscopes are offered: "off" (the default, for an installed copy), "auto" until a real
-   * camera is connected, or the path of a script. The environment variable FRAMEKIT_SIMULATION outranks it.
+   * Whether simulated microscopes are offered: "off" (the default, for an installed copy), "auto" until a real camera
+   * is connected, or the path of a script. The environment variable FRAMEKIT_SIMULATION overrides this option.
    */
   simulation?: string;
 }
@@ -326,7 +323,7 @@ export interface CaptureCandidatePlan {
   windowMs: number;
 }
 
-/** The image codec that the desktop shell offers. */
+/** A JPEG encoder for packed BGRA pixels. */
 export interface ImageCodec {
   encodeJpeg(
     bgra: Uint8Array,

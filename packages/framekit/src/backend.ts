@@ -6,7 +6,7 @@ import type { ListWifiNetworks } from "./wifi/types.ts";
 export type VendorSdks = VendorCalls &
   Pick<LoadingCalls, "loadDinoLite" | "loadGScope" | "loadCapillaroscope">;
 
-/** The image controls of one device; properties are numbered as the layer's constants say. */
+/** The image controls of one device. Properties are numbered as in the layer's constants. */
 export interface ImageControls {
   range(property: number): ImageControlRange;
   get(property: number): ImageControlValue;
@@ -18,9 +18,9 @@ export interface CameraDevice {
   modelId: string;
   name: string;
   type: string;
-  /** Its modes, the same ones at every call. Throws when the device cannot be asked. */
+  /** The device's modes, identical on every call. Throws if the device cannot be queried. */
   formats(): readonly DeviceFormat[];
-  /** What to run for the mode at this position, or the negative code of a refusal. */
+  /** The capture source for the mode at this index, or a negative error code. */
   output(formatIndex: number, nativeOutput: boolean): CameraOutput | number;
   controls?: ImageControls;
   /** When the snapshot button went down, or 0 while it is up. */
@@ -32,10 +32,10 @@ export type NetworkedBackend = Backend & { wifiNetworks: ListWifiNetworks };
 
 export interface Backend {
   name: string;
-  /** The file that does the work, or an empty text. */
+  /** The path of the backend's executable, or "". */
   path: string;
   authorized: boolean;
-  /** JPEG pictures of cameras are decoded inside the layer. */
+  /** The layer itself decodes the cameras' JPEG frames. */
   decodesJpeg: boolean;
   /** The devices that are connected now. */
   scan(): CameraDevice[];

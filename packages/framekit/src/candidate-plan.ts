@@ -1,6 +1,6 @@
 import type { CaptureCandidatePlan } from "./api.ts";
 
-/** How many frames a photo chooses from, and how far apart; fewer where judging them takes long. */
+/** The number and spacing of a photo's candidate frames. Fewer are used where scoring is slow. */
 export function captureCandidatePlan(bestMoment: boolean, processors: number): CaptureCandidatePlan {
   if (!bestMoment) return { candidateCount: 1, intervalMs: 0, windowMs: 0 };
   return processors <= 2

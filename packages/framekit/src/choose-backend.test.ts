@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { Backend, CameraDevice } from "./backend.ts";
 import { chooseBackend } from "./choose-backend.ts";
 
-test("a simulated microscope stands in until there is a real one, and never for one that was unplugged", async () => {
+test("a simulated microscope is offered until a real one appears, and never replaces an unplugged one", async () => {
   vi.stubEnv("FRAMEKIT_SIMULATION", "");
   onTestFinished(() => void vi.unstubAllEnvs());
   const connected: CameraDevice[] = [];

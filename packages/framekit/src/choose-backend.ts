@@ -4,14 +4,14 @@ import { DEFAULT_SCRIPT, loadScript } from "./simulation/script.ts";
 import { simulatedBackend } from "./simulation/simulated-backend.ts";
 import { wirelessNetworks } from "./wifi/networks.ts";
 
-/** The computer's cameras, with simulated microscopes beside or in place of them when they are asked for. */
+/** The computer's cameras, plus or replaced by simulated microscopes if requested. */
 export function chooseBackend(option = "off", real = platformBackend()): NetworkedBackend {
   const realNetworks = wirelessNetworks();
   const simulation = process.env.FRAMEKIT_SIMULATION || option;
   if (simulation === "off") return { ...real, wifiNetworks: realNetworks };
   if (simulation !== "auto") return simulatedBackend(loadScript(simulation), real.name);
   let hadCamera = false;
-  // Where a microscope was unplugged, a simulated finger would be taken for the patient's.
+  // After a microscope was unplugged, a simulated finger could be mistaken for the patient's.
   const simulated = simulatedBackend(
     () => DEFAULT_SCRIPT,
     real.name,

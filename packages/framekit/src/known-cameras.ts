@@ -2,7 +2,7 @@ interface KnownCamera {
   name: string;
   /** USB vendor and product. */
   usb?: [vendor: string, product: string];
-  /** What the camera calls itself when it names its model. */
+  /** Matches the device names that identify the model. */
   model: RegExp;
 }
 
@@ -11,7 +11,7 @@ const KNOWN_CAMERAS: KnownCamera[] = [
   { name: "GOKO Bscan-ZD", model: /camera_goko\b/i },
 ];
 
-/** Names that many cameras share; only the USB numbers then tell the model. */
+/** Names that many cameras share. Only the USB ids then identify the model. */
 const GENERIC_NAMES = ["digital microscope"];
 
 /** The name of a known model, however the operating system reports it; any other name comes back unchanged. */

@@ -16,7 +16,7 @@ function simulate(script: object): CaptureLayer {
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** Polls as the frame loop does, until a read fits. */
+/** Polls like the frame loop until a read matches. */
 async function readUntil(layer: CaptureLayer, fits: (read: FrameRead) => boolean, after = 0) {
   const deadline = Date.now() + 60_000;
   for (;;) {
@@ -41,7 +41,7 @@ test("a simulated microscope delivers frames in the camera's own format", async 
   expect(layer.cameraPreviewGetLatest!(0, 0).result).toBeLessThan(0);
 });
 
-test("a backend that converts starts only what its script allows, and lends its frames in slots", async () => {
+test("a converting backend starts only the scripted outputs and delivers frames in direct slots", async () => {
   const modes = ["320x240@60 NV12", "320x240@60 MJPG"];
   const layer = simulate({
     backend: "directshow",
@@ -64,7 +64,7 @@ test("a backend that converts starts only what its script allows, and lends its 
   expect(lent[1]).toMatchObject({ pixelFormat: "i420", planeStrides: [320, 160, 160] });
   expect(lent[1]!.data!.buffer).toBe(slots[1]!.buffer);
 
-  // All three are lent: frames go on, none is delivered, and only the right receipt frees a slot.
+  // All three slots are in use: no frame is delivered, and only a release with the right sequence frees a slot.
   const { sequence } = lent[2]!;
   const produced = () => layer.cameraPreviewGetLatest!(0, sequence!).producedFrames;
   await expect.poll(produced).toBeGreaterThan(sequence!);
@@ -76,7 +76,7 @@ test("a backend that converts starts only what its script allows, and lends its 
   expect(next.directSlot).toBe(1);
 });
 
-test("a microscope that is unplugged fails every read, is gone from the list and comes back", async () => {
+test("an unplugged microscope fails every read, leaves the list and can return", async () => {
   const events = [{ at: 0.2, for: 600, do: "unplug" }];
   const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 NV12"], events }] });
   layer.cameraStartCapture(0, 320, 240, 0, false);
@@ -90,7 +90,7 @@ test("a microscope that is unplugged fails every read, is gone from the list and
   expect(layer.cameraDevicesCount()).toBe(1);
 });
 
-test("a stalled camera has no full frame: it would show what is no longer there", async () => {
+test("a stalled camera returns no full frame, which would be outdated", async () => {
   const events = [{ at: 1, do: "stall" }];
   const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 MJPG"], events }] });
   layer.cameraStartCapture(0, 320, 240, 0, false);
@@ -105,7 +105,7 @@ test("a stalled camera has no full frame: it would show what is no longer there"
   await expect.poll(grabs).toEqual([layer.RESULT_NO, layer.RESULT_NO, layer.RESULT_NO]);
 });
 
-test("a microscope that reads its magnification gives the scale with it", async () => {
+test("a microscope that reports its magnification also reports the scale", async () => {
   const layer = simulate({ devices: [{ name: "Webcam" }, { name: "Scope", magnification: 50 }] });
   const devices = await layer.dinoLiteDevicesAsync!();
   expect(devices).toEqual([{ index: 0, uniqueId: layer.cameraDeviceUniqueId(1), name: "Scope" }]);
@@ -115,7 +115,7 @@ test("a microscope that reads its magnification gives the scale with it", async 
   expect(layer.dinoLiteGetFovx!(0, 50, 1280)).toBeCloseTo(7.824);
 });
 
-test("silence is no failure, and a failed frame is one that counts", async () => {
+test("an empty read is not a failure, and a failed frame is counted", async () => {
   const events = [
     { at: 0, for: 1, do: "stall" },
     { at: 1, for: 2, do: "fail" },
@@ -158,7 +158,7 @@ test("the preview can be smaller and slower than the camera; a full frame is pac
   );
 });
 
-test("a scan that fails does not fail the start, and its reason reaches whoever counts the devices", () => {
+test("a failed scan does not fail initialization; the device count reports the error", () => {
   const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
   vi.stubEnv("PATH", "");
   onTestFinished(() => {

@@ -18,13 +18,13 @@ interface OpenDevice {
 
 const NO_CONTROL = { result: api.RESULT_NOT_SUPPORTED };
 
-/** The whole capture layer. It opens nothing and starts nothing until it is asked to. */
+/** Creates the capture layer. No device is opened and no process is started until requested. */
 export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.CaptureLayer {
   const backend = chooseBackend(options.simulation);
   let devices: CameraDevice[] = [];
   let scanFailure: unknown;
   let lastError = "";
-  /** By position in the list. */
+  /** By device index. */
   const open = new Map<number, OpenDevice>();
 
   const stop = (i: number): number => {
@@ -57,7 +57,7 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     try {
       return work(controls);
     } catch (error) {
-      // They are a detail of a photo, and no reason to lose it.
+      // A photo must not fail because its image controls cannot be read.
       return { ...refused, result: fail(api.RESULT_IO, String(error)) };
     }
   };
@@ -103,11 +103,11 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     VIDEOPROCAMP_BACKLIGHTCOMPENSATION: 8,
     VIDEOPROCAMP_GAIN: 9,
 
-    // The engine comes with the layer and with the system: there is no library to load.
+    // The backend is built in: there is no library to load.
     loadCameraBackend: () => true,
     wifiNetworks: backend.wifiNetworks,
     cameraInitialize() {
-      // Positions may change, so nothing that is open may go on under an old one.
+      // A scan can change the indexes, so no device may stay open under its old index.
       stopAll();
       scanFailure = undefined;
       try {
@@ -123,7 +123,7 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraBackend: () => backend.name,
     cameraLoadPath: () => backend.path,
     getLastError: () => lastError,
-    // JPEG pictures are decoded inside the layer, whatever libraries the computer has.
+    // The layer decodes JPEG frames itself, regardless of the installed libraries.
     loadTurboJpeg: () => backend.decodesJpeg,
 
     cameraDevicesCount() {

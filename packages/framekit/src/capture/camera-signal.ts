@@ -3,7 +3,7 @@ import { RESULT_IO } from "../api.ts";
 const STATE = 0;
 const CODE = 1;
 
-/** The reason in words, behind the two numbers. */
+/** Byte offset of the reason text, which follows the two numeric fields. */
 const TEXT_START = 8;
 const TEXT_BYTES = 1016;
 
@@ -11,7 +11,7 @@ const OPENING = 0;
 const RUNNING = 1;
 const ENDED = 2;
 
-/** What a camera's thread tells the main thread about the device, and how the main thread waits for it. */
+/** The device's state in shared memory: set by the camera's worker thread and awaited by the main thread. */
 export class CameraSignal {
   readonly memory: SharedArrayBuffer;
   readonly #words: Int32Array;
@@ -23,13 +23,13 @@ export class CameraSignal {
     this.#text = Buffer.from(memory, TEXT_START, TEXT_BYTES);
   }
 
-  /** Thread: the device delivers, or will as soon as it has a picture. */
+  /** Worker: the device has been opened. */
   running(): void {
     if (Atomics.compareExchange(this.#words, STATE, OPENING, RUNNING) === OPENING)
       Atomics.notify(this.#words, STATE);
   }
 
-  /** Thread: the device is free. A negative code says that it was not let go but lost. */
+  /** Worker: the device has been released. A negative code means that the device was lost. */
   ended(code: number, reason = ""): void {
     if (this.hasEnded) return;
     this.#text.fill(0).write(reason);
@@ -38,7 +38,7 @@ export class CameraSignal {
     Atomics.notify(this.#words, STATE);
   }
 
-  /** Thread: tells of its crash itself, because the main thread may be waiting for it and hear nothing else. */
+  /** Worker: reports a crash through shared memory, because a blocked main thread receives no events. */
   endOnCrash(): void {
     process.on("uncaughtException", (error) => {
       this.ended(RESULT_IO, String(error));
@@ -58,12 +58,12 @@ export class CameraSignal {
     return this.#text.toString("utf8", 0, this.#text.indexOf(0));
   }
 
-  /** Main thread: waits until the device has opened or refused. False when it still does neither. */
+  /** Main thread: waits until the device has opened or failed. False on timeout. */
   waitOpened(timeoutMs: number): boolean {
     return Atomics.wait(this.#words, STATE, OPENING, timeoutMs) !== "timed-out";
   }
 
-  /** Main thread: waits until the device is free. */
+  /** Main thread: waits until the device has been released. */
   waitEnded(timeoutMs: number): boolean {
     const deadline = performance.now() + timeoutMs;
     for (let state = Atomics.load(this.#words, STATE); state !== ENDED; ) {

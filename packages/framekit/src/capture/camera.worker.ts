@@ -1,4 +1,4 @@
-// The thread of one open camera: it owns the device and fills the shared frames until it is told to stop.
+// The worker thread of one open camera. It owns the device and fills the frame store until it is stopped.
 import { parentPort, workerData } from "node:worker_threads";
 import { runCameraProcess } from "../engine/camera-process.ts";
 import { FrameStore } from "../frames/frame-store.ts";

@@ -14,7 +14,7 @@ afterEach(() => {
   for (const camera of cameras.splice(0)) camera.stop();
 });
 
-/** ffmpeg's own test picture in real time, through the same arguments as a camera. */
+/** ffmpeg's test pattern in real time, with the same arguments as a camera. */
 function openTestSource(source: string): OpenCamera {
   const input = ["-re", "-f", "lavfi", "-i", source];
   const mode = { width: 320, height: 240, frameRate: 30, type: "YUY2" };
@@ -28,7 +28,7 @@ function childProcesses(): string[] {
   return list.split("\n").filter((line) => line.includes("lavfi"));
 }
 
-/** The newest frame, once there are so many. */
+/** Waits for `count` frames and returns the newest. */
 async function frame(camera: OpenCamera, count: number) {
   await expect.poll(() => camera.frames.newest).toBeGreaterThanOrEqual(count);
   return camera.frames.read(camera.frames.newest);
@@ -53,12 +53,12 @@ test.each([
   },
 );
 
-test("a process delivers whole frames, and no process is left when the stop returns", async () => {
+test("a process delivers complete frames and has exited when stop returns", async () => {
   const camera = openTestSource("color=red:size=320x240:rate=30");
   expect(camera.lost).toBe(0);
   const second = await frame(camera, 2);
   expect(second?.data).toHaveLength(320 * 240 * 2);
-  // Red at this size: brightness 81, blue difference 90, red difference 240.
+  // Red at this size is Y 81, U 90, V 240.
   expect([...second!.data.subarray(0, 4)]).toEqual([81, 90, 81, 240]);
   expect([...second!.data.subarray(-4)]).toEqual([81, 90, 81, 240]);
   expect(childProcesses()).toHaveLength(1);
@@ -66,7 +66,7 @@ test("a process delivers whole frames, and no process is left when the stop retu
   expect(childProcesses()).toEqual([]);
 });
 
-test("a process that is killed is a lost camera", async () => {
+test("a killed process counts as a lost camera", async () => {
   const camera = openTestSource("color=red:size=320x240:rate=30");
   await frame(camera, 1);
   process.kill(Number.parseInt(childProcesses()[0]!, 10), "SIGKILL");
@@ -76,7 +76,7 @@ test("a process that is killed is a lost camera", async () => {
 test.each([
   ["a device that is not there", [], /^\/dev\/video-none: No such file or directory$/],
   ["a missing program", ["env", "no-such-program"], /^env: .no-such-program.: No such file or directory$/],
-])("%s refuses with the reason", async (_what, launcher, reason) => {
+])("%s fails with the reason", async (_what, launcher, reason) => {
   const input = ["-f", "v4l2", "-i", "/dev/video-none"];
   const mode = { width: 320, height: 240, frameRate: 30, type: "YUY2" };
   const camera = OpenCamera.start(ffmpegOutput({ input, launcher }, mode, "yuy2"));
@@ -91,7 +91,7 @@ function jpeg(colour: string, size = "320x240"): Buffer {
   return execFileSync("ffmpeg", ["-v", "error", ...source, "-c:v", "mjpeg", "-f", "mjpeg", "pipe:1"]);
 }
 
-test("a JPEG that breaks off is left out: its rest would show an older picture", async () => {
+test("a truncated JPEG is dropped, because its remainder would show an older frame", async () => {
   const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, "camera.mjpeg");
@@ -107,7 +107,7 @@ test("a JPEG that breaks off is left out: its rest would show an older picture",
   for (const sequence of [1, 2, 3, 4]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
 });
 
-test("a camera that breaks off every picture is shown as it is", async () => {
+test("a camera that truncates every JPEG is decoded leniently", async () => {
   const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, "camera.mjpeg");
@@ -119,7 +119,7 @@ test("a camera that breaks off every picture is shown as it is", async () => {
   await expect.poll(() => camera.frames.read(camera.frames.newest)?.data[0]).toBe(255);
 });
 
-test("a picture of another size than the camera was asked for is left out: its scale would be wrong", async () => {
+test("a frame of another size than requested is dropped, because its scale would be wrong", async () => {
   const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, "camera.mjpeg");
@@ -135,7 +135,7 @@ test("a picture of another size than the camera was asked for is left out: its s
   for (const sequence of [1, 2, 3]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
 });
 
-test("a picture with odd sides comes whole", async () => {
+test("a frame with odd dimensions arrives complete", async () => {
   const input = ["-re", "-f", "lavfi", "-i", "color=red:size=321x241:rate=30,format=gray"];
   const mode = { width: 321, height: 241, frameRate: 30, type: "MJPG" };
   const camera = OpenCamera.start(ffmpegOutput({ input }, mode, "mjpeg"));
@@ -145,7 +145,7 @@ test("a picture with odd sides comes whole", async () => {
   expect(second!.data).toHaveLength(321 * 241 * 4);
 });
 
-test("a camera's own JPEG pictures come whole beside the decoded frames", async () => {
+test("the camera's original JPEGs are kept alongside the decoded frames", async () => {
   const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, "camera.mjpeg");

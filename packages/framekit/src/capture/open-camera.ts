@@ -7,7 +7,7 @@ import { frameLayout } from "../frames/layout.ts";
 import type { SimulatedSource } from "../simulation/simulated-camera.ts";
 import { CameraSignal } from "./camera-signal.ts";
 
-/** What a camera's thread works on. */
+/** The `workerData` of a camera's worker thread. */
 export interface CameraWork {
   frames: SharedArrayBuffer;
   jpegs?: SharedArrayBuffer;
@@ -21,23 +21,23 @@ export interface CameraOutput {
   /** 0 when it is not known. */
   frameRate: number;
   stream: StreamFormat;
-  /** The camera's own JPEG pictures are kept beside the frames made of them. */
+  /** Keep the camera's original JPEGs alongside the decoded frames. */
   keepsJpeg: boolean;
   source: CameraWork["source"];
 }
 
-/** A camera that needs longer than this to say that it runs is taken at its word: the picture may still come. */
+/** A camera that has not reported success or failure by then counts as open: frames may still arrive. */
 const OPENING_MS = 1500;
 const CLOSING_MS = 3000;
-/** Enough for a reader that is a few frames late, without a UHD picture taking all the memory. */
+/** The ring buffer's size: enough for a reader that is a few frames late, and bounded for UHD. */
 const RING_BYTES = 96 * 2 ** 20;
 
-/** One camera that delivers. It belongs to the main thread; the device itself belongs to a thread of its own. */
+/** The main thread's handle to an open camera. A worker thread owns the device. */
 export class OpenCamera {
   readonly info: CameraFrameInfo;
   readonly frames: FrameStore;
   readonly frameRate: number;
-  /** Each frame is the JPEG that its description decodes to. */
+  /** The original JPEGs. Each frame's description is that of the decoded picture. */
   readonly jpegs?: FrameStore;
   readonly #signal = new CameraSignal();
   readonly #worker: Worker;
@@ -48,7 +48,7 @@ export class OpenCamera {
     this.info = { width, height, pixelFormat: stream, ...layout };
     const slots = Math.min(8, Math.max(4, Math.floor(RING_BYTES / layout.dataSize)));
     this.frames = FrameStore.allocate(slots, layout.dataSize);
-    // A JPEG that is larger than its picture does not occur.
+    // A JPEG is never larger than its decoded frame.
     if (keepsJpeg) this.jpegs = FrameStore.allocate(3, layout.dataSize);
     const work: CameraWork = {
       frames: this.frames.memory,
@@ -57,13 +57,13 @@ export class OpenCamera {
       source,
     };
     this.#worker = new Worker(builtFile("camera.worker"), { workerData: work });
-    // The program may end while a camera is open; the thread then ends with it.
+    // An open camera must not keep the process alive.
     this.#worker.unref();
-    // A thread that cannot even start is a lost camera, not the end of the program.
+    // A worker that fails to start counts as a lost camera instead of crashing the process.
     this.#worker.on("error", (error) => this.#signal.ended(RESULT_IO, String(error)));
   }
 
-  /** Opens the device. A refusal shows in `lost`. */
+  /** Opens the device. A failure is reported through `lost`. */
   static start(output: CameraOutput): OpenCamera {
     const camera = new OpenCamera(output);
     camera.#signal.waitOpened(OPENING_MS);
@@ -76,8 +76,8 @@ export class OpenCamera {
   }
 
   /**
-   * Whether the newest frame shows this moment. After a stall it does not, and a photo must never show the finger
-   * that lay under the microscope a while ago.
+   * Whether the newest frame is recent. After a stall it is not, and a photo must never show a finger that was under
+   * the microscope earlier.
    */
   isCurrent(frames = this.frames): boolean {
     return !this.lost && frames.ageMs <= Math.max(1000, 3000 / (this.frameRate || 30));
@@ -87,7 +87,7 @@ export class OpenCamera {
     return this.#signal.reason;
   }
 
-  /** The device is free when this returns true. */
+  /** True if the device has been released. */
   stop(): boolean {
     this.#worker.postMessage("stop");
     const free = this.#signal.waitEnded(CLOSING_MS);

@@ -4,20 +4,20 @@ import { frameLayout } from "../frames/layout.ts";
 import { scaleToFit } from "../frames/scale.ts";
 import type { OpenCamera } from "./open-camera.ts";
 
-/** Three: one on its way to the page, one that waits for it, one to fill. */
+/** One slot in flight to the page, one waiting, one being filled. */
 const SLOTS = 3;
 
-/** The live picture of one open camera: its newest frame, no larger and no more often than asked for. */
+/** The preview of one open camera: its newest frame, limited to the requested size and rate. */
 export class Preview {
   readonly isDirect: boolean;
   readonly #camera: OpenCamera;
   readonly #frames: FrameStore;
   readonly #maxWidth: number;
   readonly #maxHeight: number;
-  /** Every frame, or every second or third of a camera that is faster than asked for. */
+  /** 1 for every frame; 2, 3 and so on to thin out a camera that is faster than requested. */
   readonly #step: number;
   readonly #slots: Uint8Array[];
-  /** The sequence that each slot is lent for, 0 while it is free. */
+  /** The sequence number of the frame in each slot; 0 while the slot is free. */
   readonly #lent = new Array<number>(SLOTS).fill(0);
   #rate: { sequence: number; timestampMs: number; fps?: number } = { sequence: 0, timestampMs: 0 };
 
@@ -39,7 +39,7 @@ export class Preview {
 
   latest(afterSequence: number, destination?: Uint8Array): FrameRead {
     const sequence = this.#frames.newest;
-    // A photo asks after 0: it takes the newest frame, due or not, but none from before a stall.
+    // Photos pass 0 and get the newest frame regardless of the rate limit, but none from before a stall.
     const wanted = afterSequence > 0 ? sequence >= afterSequence + this.#step : this.#camera.isCurrent();
     if (!wanted) return this.#nothing();
     const slot = this.isDirect ? this.#lent.indexOf(0) : -1;
@@ -67,7 +67,7 @@ export class Preview {
     };
   }
 
-  /** A slot that has been lent again since is not taken away from its new borrower. */
+  /** Ignores a stale release: the slot may already hold a newer frame. */
   release(slot: number, sequence: number): void {
     if (this.#lent[slot] === sequence) this.#lent[slot] = 0;
   }
@@ -76,7 +76,7 @@ export class Preview {
     this.#lent.fill(0);
   }
 
-  /** The frame in `target`, or in memory of its own; nothing when the camera has overwritten it meanwhile. */
+  /** Copies the frame into `target` or a new buffer. Undefined if the camera has overwritten it meanwhile. */
   #read(sequence: number, target?: Uint8Array): StoredFrame | undefined {
     return this.#frames.use(sequence, (frame) => {
       const fitting = scaleToFit(frame, this.#maxWidth, this.#maxHeight);
@@ -88,7 +88,7 @@ export class Preview {
     });
   }
 
-  /** Frames a second over the last second or so; nothing until one has passed. */
+  /** The frame rate over about the last second; undefined during the first second. */
   #measure({ sequence, timestampMs }: StoredFrame): number | undefined {
     const elapsed = timestampMs - this.#rate.timestampMs;
     if (elapsed >= 1000) {
@@ -98,7 +98,7 @@ export class Preview {
     return this.#rate.fps;
   }
 
-  /** They go with every read. */
+  /** Included in every read. */
   counters() {
     return { producedFrames: this.#frames.newest, droppedFrames: this.#frames.dropped };
   }

@@ -3,7 +3,7 @@ import type { Backend, CameraDevice } from "../backend.ts";
 import { ffmpegOutput, streamOf } from "./ffmpeg.ts";
 import { type Ask, ask, findProgram } from "./programs.ts";
 
-/** Cameras of macOS: opened by ffmpeg, which knows their names but not their ids. */
+/** The macOS backend. Cameras are opened by ffmpeg, which reports their names but not their ids. */
 export function avFoundationBackend(run: Ask = ask): Backend {
   return {
     name: "avfoundation",
@@ -14,7 +14,7 @@ export function avFoundationBackend(run: Ask = ask): Backend {
       const names = list(run);
       const ids = systemFacts(run);
       return names.map(({ index, name }) => {
-        // Namesakes come in the same order in both lists.
+        // Cameras with the same name have the same order in both lists.
         const at = ids.findIndex((camera) => camera.name === name);
         const [facts] = at < 0 ? [] : ids.splice(at, 1);
         return avFoundationDevice(index, name, facts, run);
@@ -37,7 +37,7 @@ function avFoundationDevice(
 ): CameraDevice {
   let modes: DeviceFormat[] | undefined;
   const formats = () => {
-    // No camera has this rate, and the refusal lists those that it has.
+    // No camera supports this rate, so ffmpeg's error message lists the supported modes.
     modes ??= parseAvFoundationFormats(
       run("ffmpeg", ["-hide_banner", "-f", "avfoundation", "-framerate", "999", "-i", String(index)]),
     );
@@ -50,7 +50,7 @@ function avFoundationDevice(
     type: "",
     formats,
     output(formatIndex, nativeOutput) {
-      // The numbers move up when a camera is unplugged, and another camera's pictures have another scale.
+      // Indexes shift when a camera is unplugged, and another camera would have another scale.
       if (!list(run).some((camera) => camera.index === index && camera.name === name))
         return RESULT_NO_DEVICE;
       const format = formats()[formatIndex]!;
@@ -64,7 +64,7 @@ function avFoundationDevice(
   };
 }
 
-/** Reads ffmpeg's list of devices; captured screens are no cameras. */
+/** Parses ffmpeg's device list, without the screen capture devices. */
 function parseAvFoundationDevices(text: string): { index: number; name: string }[] {
   const video = text.split("video devices:")[1]?.split("audio devices:")[0] ?? "";
   return Array.from(video.matchAll(/\] \[(\d+)\] (.+)/g), ([, index, name]) => ({
@@ -73,7 +73,7 @@ function parseAvFoundationDevices(text: string): { index: number; name: string }
   })).filter(({ name }) => !name.startsWith("Capture screen"));
 }
 
-/** The system converts to NV12 whatever the sensor sends, so every size is offered in it. */
+/** macOS converts any sensor format to NV12, so every size is offered as NV12. */
 function parseAvFoundationFormats(text: string): DeviceFormat[] {
   const formats = new Map<string, DeviceFormat>();
   for (const [mode, width, height, rate] of text.matchAll(/(\d+)x(\d+)@\[[\d.]+ ([\d.]+)\]fps/g)) {
@@ -88,7 +88,7 @@ function systemFacts(run: Ask): { name: string; id: string; model: string }[] {
   try {
     ({ SPCameraDataType: cameras } = JSON.parse(run("system_profiler", ["SPCameraDataType", "-json"])));
   } catch {
-    // Cameras then go by their names.
+    // Without ids, cameras are identified by name.
   }
   return (cameras ?? []).map((camera) => ({
     name: camera._name ?? "",

@@ -8,10 +8,10 @@ import { lenientArgs } from "./ffmpeg.ts";
 import { readPictures } from "./read-pictures.ts";
 
 const END_OF_JPEG = Buffer.of(0xff, 0xd9);
-/** A broken picture is left out. Where most of the first ones are, the camera makes no better ones. */
+/** Corrupt frames are dropped. If most of this many first frames are corrupt, decoding becomes lenient. */
 const FIRST_PICTURES = 30;
 
-/** A program that owns the device and writes raw frames to its standard output, as `readPictures` takes them. */
+/** A child process that owns the device and writes raw frames to stdout, in the format that `readPictures` parses. */
 export interface CameraProcess {
   kind: "process";
   command: string;
@@ -21,7 +21,7 @@ export interface CameraProcess {
   pixelFormat: PixelFormat;
 }
 
-/** Reads the program's frames into the shared ones; returns its stop. */
+/** Copies the child process's frames into the frame store. Returns a function that stops the process. */
 export function runCameraProcess(
   source: CameraProcess,
   frames: FrameStore,
@@ -45,10 +45,10 @@ export function runCameraProcess(
 
     const readFrames = readPictures(
       (length) => {
-        // Raw frames carry no time. Their first bytes follow the exposure more closely than their last.
+        // Raw frames have no timestamp. The arrival of their first bytes is closest to the exposure.
         timestampMs = captureTimeMs();
         if (length === dataSize) return frames.claim();
-        // A driver may choose another size than it was asked for. Its pictures would have a wrong scale.
+        // A driver may choose another size than requested. Such frames would have a wrong scale.
         frames.drop(RESULT_IO);
         return undefined;
       },
@@ -71,7 +71,7 @@ export function runCameraProcess(
         },
         (jpeg) => {
           const size = readJpegSize(jpeg);
-          // Without the mark of its end the picture broke off on the way.
+          // A JPEG without an end-of-image marker was truncated in transit.
           const isWhole = Buffer.from(jpeg.buffer, jpeg.byteOffset, jpeg.length).includes(END_OF_JPEG);
           if (isWhole && size?.width === width && size.height === height)
             jpegs.publish({ width, height, pixelFormat, timestampMs: captureTimeMs() }, jpeg.length);
@@ -81,7 +81,7 @@ export function runCameraProcess(
     }
     program.stderr!.setEncoding("utf8").on("data", (text: string) => {
       log = (log + text).slice(-4000);
-      // The device has been opened in this mode, though a camera may be silent for a while yet.
+      // The device has been opened in this mode, although the first frame may take a while.
       if (log.includes("Input #0")) signal.running();
     });
     program.on("error", (error) => signal.ended(RESULT_IO, error.message));
@@ -96,7 +96,7 @@ export function runCameraProcess(
 
   return () => {
     stopped = true;
-    // There is nothing to finish, and a program that waits for a silent device hears nothing else.
+    // There is nothing to flush, and ffmpeg ignores other signals while it waits for a silent device.
     child.kill("SIGKILL");
   };
 }
@@ -107,7 +107,7 @@ function failureCode(log: string): number {
   return RESULT_IO;
 }
 
-/** Of ffmpeg only its errors; whatever else writes here, such as a system without ffmpeg, has a reason to. */
+/** The last error in the log: an ffmpeg line of error level, or any other output, such as "command not found". */
 function lastError(log: string): string {
   const line = log.split("\n").findLast((text) => text.trim() && !/\[(info|warning)\] /.test(text)) ?? "";
   return line.replace(/^.*\[(error|fatal)\] /, "");

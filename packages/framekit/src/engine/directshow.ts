@@ -16,11 +16,11 @@ const TYPES: Record<string, string> = {
 };
 
 interface DirectShowFormat extends DeviceFormat {
-  /** What selects this mode: a pixel format, or a codec for compressed pictures. */
+  /** The ffmpeg arguments that select this mode: a pixel format, or a codec for compressed frames. */
   selection: string[];
 }
 
-/** Cameras of Windows, listed and opened by ffmpeg. */
+/** The Windows backend. Cameras are listed and opened by ffmpeg. */
 export function directShowBackend(run: Ask = ask): Backend {
   return {
     name: "directshow",
@@ -51,7 +51,7 @@ function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
     output(formatIndex, nativeOutput) {
       const format = formats()[formatIndex]!;
       const { width, height, frameRate, type, selection } = format;
-      // What waits for a slow computer is an old picture: at most eight raw frames, or as many JPEGs as fit into one.
+      // Buffered frames add latency: allow eight raw frames, or as many JPEGs as fit into one raw frame.
       const waitingBytes = width * height * 2 * (selection[0] === "-vcodec" ? 1 : 8);
       const input = [
         ...["-f", "dshow", "-rtbufsize", String(waitingBytes), ...selection],
@@ -62,13 +62,13 @@ function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
   };
 }
 
-/** Reads ffmpeg's list of devices, in which each name is followed by the path that tells namesakes apart. */
+/** Parses ffmpeg's device list, in which each name is followed by a unique device path. */
 function parseDirectShowDevices(text: string): { name: string; path: string }[] {
   const devices = text.matchAll(/"(.*)" \(video\)\s*\n[^\n]*Alternative name "([^"\n]+)"/g);
   return Array.from(devices, ([, name, path]) => ({ name: name!, path: path! }));
 }
 
-/** Reads ffmpeg's list of options; a mode that it names twice, with and without its colours, counts once. */
+/** Parses ffmpeg's option list. A mode that is listed twice, with and without colour information, counts once. */
 function parseDirectShowFormats(text: string): DirectShowFormat[] {
   const formats = new Map<string, DirectShowFormat>();
   const lines = text.matchAll(

@@ -6,7 +6,7 @@ const PIXEL_FORMATS: Record<StreamFormat, string> = {
   nv12: "nv12",
   yuy2: "yuyv422",
   uyvy: "uyvy422",
-  // JPEG keeps its full range, which a conversion to ordinary YUV would squeeze.
+  // JPEG keeps its full range, which a conversion to limited-range YUV would compress.
   mjpeg: "yuvj420p",
   i420: "yuvj420p",
   bgra: "bgra",
@@ -18,12 +18,12 @@ const STREAMS: Record<string, StreamFormat> = {
   YUY2: "yuy2",
   UYVY: "uyvy",
   MJPG: "mjpeg",
-  // The same values in another order.
+  // The same samples in another layout.
   I420: "nv12",
   H264: "nv12",
 };
 
-/** The layer's stream for a camera's pixel format; whatever has no YUV of its own becomes BGRA. */
+/** The stream format for a camera's pixel format. Formats other than YUV and JPEG become BGRA. */
 export function streamOf(type: string): StreamFormat {
   return STREAMS[type] ?? "bgra";
 }
@@ -55,12 +55,12 @@ function colourFilter(
 
 const STRICT = "explode";
 
-/** The same arguments for a camera whose pictures all have a flaw: they are decoded as far as they go. */
+/** The same arguments with lenient decoding, for a camera whose frames are all slightly corrupt. */
 export const lenientArgs = (args: string[]) => args.map((arg) => (arg === STRICT ? "ignore_err" : arg));
 
 /**
- * Has ffmpeg open a device and write its frames one by one, none held back, doubled or left out. With `keepJpeg`
- * the camera's own JPEG pictures come beside them, completed where cameras leave out what every decoder knows.
+ * Builds the ffmpeg command that opens a device and writes each frame without buffering, duplicating or dropping any.
+ * With `keepJpeg` it also outputs the camera's original JPEGs, with the standard tables that cameras omit.
  */
 export function ffmpegOutput(
   device: { input: string[]; launcher?: string[]; keepJpeg?: boolean; encoding?: YuvEncoding },
@@ -68,21 +68,21 @@ export function ffmpegOutput(
   wanted: StreamFormat,
 ): CameraOutput {
   const { width, height, frameRate } = format;
-  // YUV shares its colours between neighbours, which an odd side leaves without one.
+  // Chroma subsampling requires even dimensions.
   const stream = width % 2 || height % 2 ? "bgra" : wanted;
   const args = [
-    // The level in front of each line tells the reason of a failure from all the rest.
+    // The level prefix distinguishes errors from other log lines.
     ...["-hide_banner", "-nostdin", "-nostats", "-loglevel", "level+info"],
     ...["-fflags", "nobuffer", "-flags", "low_delay"],
-    // Where a broken JPEG ends, the decoder's memory still shows an older picture.
+    // The rest of a truncated JPEG would show an older frame from the decoder's buffer.
     ...["-err_detect", STRICT],
-    // Decoding in several threads would hold back a frame for each of them.
+    // Multi-threaded decoding adds one frame of latency per thread.
     ...["-threads", "1"],
     ...device.input,
-    // Counted in frames, the times of two that come close together would be one, which ffmpeg takes for an error.
+    // With a time base of one frame, two close frames would get the same timestamp, which ffmpeg rejects.
     ...["-map", "0:v:0", "-fps_mode", "passthrough", "-enc_time_base", "1:1000000"],
     ...colourFilter(format, stream, device.encoding),
-    // Each frame comes in its own size and says how long it is, so that one that doesn't fit spoils no other.
+    // Each frame keeps its own size and has a length header, so a frame of the wrong size does not corrupt the next.
     ...["-noautoscale", "-pix_fmt", PIXEL_FORMATS[stream], "-c:v", "rawvideo", "-f", "mpjpeg", "pipe:1"],
   ];
   const keepsJpeg = device.keepJpeg === true && stream === "mjpeg";

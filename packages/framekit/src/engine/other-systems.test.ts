@@ -36,7 +36,7 @@ const PROFILE = JSON.stringify({
   ],
 });
 
-test("Windows: a camera keeps its device path, and its JPEG mode is opened as such", () => {
+test("Windows: a camera is identified by its device path, and its JPEG mode is opened as JPEG", () => {
   const backend = directShowBackend((_program, args) =>
     args.includes("-list_devices") ? DSHOW_DEVICES : DSHOW_OPTIONS,
   );
@@ -53,7 +53,7 @@ test("Windows: a camera keeps its device path, and its JPEG mode is opened as su
   expect(cameras[0]!.output(1, false)).toMatchObject({ stream: "bgra", width: 640 });
 });
 
-test("macOS: names are joined with the system's ids, screens are left out, and a number keeps to its camera", () => {
+test("macOS: names are matched with system ids, screens are skipped, and a shifted index is refused", () => {
   let devices = AVF_DEVICES;
   const backend = avFoundationBackend((program, args) => {
     if (program === "system_profiler") return PROFILE;
@@ -73,14 +73,14 @@ test("macOS: names are joined with the system's ids, screens are left out, and a
   expect(cameras[1]!.output(1, true)).toBe(-19);
 });
 
-test("macOS: a system that does not tell the ids costs no camera", () => {
+test("macOS: cameras are listed even if the system reports no ids", () => {
   const backend = avFoundationBackend((program) =>
     program === "system_profiler" ? "system_profiler[81:9]: timed out" : AVF_DEVICES,
   );
   expect(backend.scan().map(({ uniqueId }) => uniqueId)).toEqual(["FaceTime HD Camera", "USB Microscope"]);
 });
 
-test("a program's messages are its answer only when it has no other", () => {
+test("a command's stderr is returned only if its stdout is empty", () => {
   const write = (script: string) => ask(process.execPath, ["-e", script]);
   expect(write("console.log('{}'); console.error('a note')")).toBe("{}\n");
   expect(write("console.error('[0] Camera')")).toBe("[0] Camera\n");

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 
-/** The full path of a program of the system, or an empty text. */
+/** The full path of an executable, or "" if it is not installed. */
 export function findProgram(name: string): string {
   const file = process.platform === "win32" ? `${name}.exe` : name;
   const runs = (path: string) => {
@@ -17,10 +17,10 @@ export function findProgram(name: string): string {
   return folders.map((folder) => join(folder, file)).find(runs) ?? "";
 }
 
-/** What a program that lists or sets something wrote: its results, or its messages when there are none. */
+/** Runs a command and returns its stdout, or its stderr if stdout is empty. */
 export type Ask = (program: string, args: string[]) => string;
 
-/** Short questions only: the main thread waits for the answer. */
+/** For short commands only: this blocks the main thread. */
 export const ask: Ask = (program, args) => {
   const { stdout, stderr, error } = spawnSync(program, args, {
     encoding: "utf8",

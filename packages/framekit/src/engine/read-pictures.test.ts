@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readPictures } from "./read-pictures.ts";
 
-test.each([1, 7, 1000])("pictures come whole out of pieces of %i bytes", (piece) => {
+test.each([1, 7, 1000])("frames are reassembled from chunks of %i bytes", (piece) => {
   const pictures = ["first", "left out", "third"];
   const lines = "--ffmpeg\r\nContent-type: image/jpeg\r\nContent-length: ";
   const stream = Buffer.from(pictures.map((text) => `${lines}${text.length}\r\n\r\n${text}\r\n`).join(""));

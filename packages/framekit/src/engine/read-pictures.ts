@@ -1,9 +1,9 @@
-/** Longer than the lines between two pictures. */
+/** Longer than the headers between two frames. */
 const HEAD_BYTES = 200;
 
 /**
- * Takes ffmpeg's "mpjpeg" stream apart: each picture, raw or compressed, follows a few lines that name its length.
- * `begin` answers the memory for it, or nothing when it is to be left out; `end` hears when it is there.
+ * Parses ffmpeg's "mpjpeg" stream, in which each raw or compressed frame follows headers that give its length.
+ * `begin` returns the buffer for a frame, or nothing to skip it; `end` is called when the frame is complete.
  */
 export function readPictures(
   begin: (length: number) => Uint8Array | undefined,

@@ -21,9 +21,9 @@ const PROPERTIES: readonly ({ value: number; automatic?: number } | undefined)[]
 const AUTOMATIC = 1;
 const MANUAL = 2;
 const FLAG_DISABLED = 1;
-/** A request that fails after this long went unanswered. The driver waits five seconds, blocking the caller. */
+/** A request that fails after this long has timed out. The driver waits five seconds, blocking the caller. */
 const UNANSWERED_MS = 1000;
-/** With this many unanswered controls, the camera as a whole is taken to hang. */
+/** After this many controls have timed out, the whole camera counts as unresponsive. */
 const MAX_UNANSWERED = 2;
 
 /** `unanswered` collects the controls that timed out, which are not requested again. */

@@ -2,7 +2,7 @@ import type { DeviceFormat } from "../api.ts";
 import type { YuvEncoding } from "./ffmpeg.ts";
 import { type Driver, PIXEL_FORMAT_WORD } from "./v4l2-ioctl.ts";
 
-/** The kernel's four-character codes that ffmpeg can open: the name that the program knows, and ffmpeg's. */
+/** The FourCC codes that ffmpeg can open, each with its name in this program and in ffmpeg. */
 const TYPES: Record<string, { type: string; input: string; yuv?: true }> = {
   YUYV: { type: "YUY2", input: "yuyv422", yuv: true },
   UYVY: { type: "UYVY", input: "uyvy422", yuv: true },
@@ -43,7 +43,7 @@ export interface V4l2Format extends DeviceFormat {
   yuv?: true;
 }
 
-/** The modes of a node; none for a node that is no camera, such as a metadata or codec node. */
+/** The modes of a device node. Empty for a node that is not a camera, such as a metadata or codec node. */
 export function readFormats(driver: Driver): V4l2Format[] {
   const capabilities = driver("QUERYCAP")?.[22] ?? 0;
   if ((capabilities & (VIDEO_CAPTURE | NEEDS_PIPELINE)) !== VIDEO_CAPTURE) return [];

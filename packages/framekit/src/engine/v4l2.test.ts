@@ -74,7 +74,7 @@ afterEach(() => {
   for (const folder of folders.splice(0)) rmSync(folder, { recursive: true });
 });
 
-/** A piece of sysfs: USB devices by socket, each with its nodes. */
+/** A fake sysfs tree: USB devices by port, each with its nodes. */
 function sysfs(devices: { socket: string; facts: Record<string, string>; nodes: string[] }[]): string {
   const root = mkdtempSync(join(tmpdir(), "framekit-sysfs-"));
   folders.push(root);
@@ -96,7 +96,7 @@ function sysfs(devices: { socket: string; facts: Record<string, string>; nodes: 
 const oneCamera = (ioctl: Ioctl) =>
   v4l2Backend(sysfs([{ socket: "1-2", facts: {}, nodes: ["video0"] }]), ioctl);
 
-test("modes carry the program's names; a size without rates is one too, a format that nobody can open is none", () => {
+test("modes use the program's format names; sizes without rates are kept, unsupported formats are not", () => {
   const [camera] = oneCamera(fakeDriver()).scan();
   expect(camera!.formats().map((f) => `${f.width}x${f.height}@${f.frameRate} ${f.type}`)).toEqual([
     "1920x1080@30 MJPG",
@@ -107,7 +107,7 @@ test("modes carry the program's names; a size without rates is one too, a format
   ]);
 });
 
-test("cameras are named by their maker and told apart by their socket; nodes without pictures are left out", () => {
+test("cameras have their product name and are distinguished by USB port; non-capture nodes are skipped", () => {
   const facts = { idVendor: "a168", idProduct: "0990", product: "Dino-Lite Premier" };
   const folder = sysfs([
     { socket: "1-2", facts, nodes: ["video10", "video11"] },
@@ -129,7 +129,7 @@ test("cameras are named by their maker and told apart by their socket; nodes wit
   ]);
 });
 
-test("a camera is not opened under a number that another one has taken over", () => {
+test("a camera is not opened through a device number that another camera has taken over", () => {
   const folder = sysfs([
     { socket: "1-2", facts: { idVendor: "a168", idProduct: "0990" }, nodes: ["video0"] },
     { socket: "1-4", facts: { idVendor: "0c45", idProduct: "62c1" }, nodes: ["video2"] },
@@ -142,7 +142,7 @@ test("a camera is not opened under a number that another one has taken over", ()
   expect(camera!.output(0, true)).toBe(-19);
 });
 
-test("a computer without any camera has an empty list; one that cannot be asked says why", () => {
+test("no cameras give an empty list; a failed query gives its reason", () => {
   expect(v4l2Backend("/nowhere/video4linux").scan()).toEqual([]);
   const [camera] = oneCamera(() => fail("EACCES")).scan();
   expect(camera!.name).toBe("UVC Camera: UVC Came");
@@ -163,7 +163,7 @@ test.each([
   expect(/ispace=\w+:irange=\w+/.exec(JSON.stringify(camera!.output(3, true)))?.[0]).toBe(conversion);
 });
 
-test("image controls: the automatic switch belongs to its value", () => {
+test("image controls: a value and its automatic switch form one control", () => {
   const state = { 0: [-64, 64, 1, 0, -12], 12: [0, 1, 1, 1, 1], 26: [2800, 6500, 10, 4600, 4600] };
   const controls = oneCamera(fakeDriver({ controls: state })).scan()[0]!.controls!;
   expect(controls.range(7)).toEqual({ result: 0, min: 2800, max: 6500, step: 10, default: 4600, caps: 3 });

@@ -8,7 +8,7 @@ import { v4l2Controls } from "./v4l2-controls.ts";
 import { readFormats, readYuvEncoding, type V4l2Format } from "./v4l2-formats.ts";
 import { type Driver, driverAt, type Ioctl, systemIoctl } from "./v4l2-ioctl.ts";
 
-/** Cameras of Linux: found in sysfs, queried with ioctl calls, opened by ffmpeg. */
+/** The Linux backend. Cameras are found in sysfs, queried with ioctl calls and opened by ffmpeg. */
 export function v4l2Backend(sysfs = "/sys/class/video4linux", ioctl: Ioctl = systemIoctl): Backend {
   let devices: V4l2Device[] = [];
   return {
@@ -30,7 +30,7 @@ function videoNodes(sysfs: string): string[] {
   try {
     nodes = readdirSync(sysfs);
   } catch {
-    // The folder appears with the first device.
+    // The folder exists only once a device has been connected.
     return [];
   }
   const number = (node: string) => Number(node.slice("video".length));
@@ -68,7 +68,7 @@ class V4l2Device implements CameraDevice {
     }
   }
 
-  /** A camera brings a second node for its metadata, and codecs have nodes too: neither counts. */
+  /** Excludes a camera's metadata node and the nodes of codecs. */
   get isCamera(): boolean {
     return this.#formats.length > 0 || this.#failure !== undefined;
   }
@@ -100,15 +100,15 @@ class V4l2Device implements CameraDevice {
   }
 }
 
-/** A process that waits for a silent camera would outlive a crash of the program and keep the device. */
+/** A child process that waits for a silent camera would survive a crash of the program and keep the device busy. */
 function endsWithParent(): string[] {
   const setpriv = findProgram("setpriv");
   return setpriv ? [setpriv, "--pdeathsig", "KILL"] : [];
 }
 
 /**
- * A node's `device` is an interface of the USB device above it. Settings follow the makers' numbers in the id;
- * the socket tells two cameras of one model apart.
+ * A node's `device` is an interface of its parent USB device. Settings are keyed by the vendor and product numbers in
+ * the id; the port distinguishes two cameras of the same model.
  */
 function usbFacts(folder: string): { id: string; model: string; product: string } | undefined {
   try {

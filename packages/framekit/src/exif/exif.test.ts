@@ -23,7 +23,7 @@ const segment = (marker: number, data: Buffer) => {
   return Buffer.concat([head, data]);
 };
 
-test("fields come back, and only the header changes", () => {
+test("fields round-trip, and only the header changes", () => {
   const photo = Buffer.from(injectCaptureExif(JPEG, FIELDS));
   expect(readCaptureExif(photo)).toEqual({
     imageDescription: FIELDS.imageDescription,
@@ -104,7 +104,7 @@ test("updates move no existing data, since maker notes point into the block, and
   expect(Buffer.from(updateCaptureExif(longer, FIELDS))).toEqual(first);
 });
 
-test("a directory full of pointers to itself is read once", () => {
+test("a directory that points to itself is read once", () => {
   const pointers = ["6987", "05a0"].map((tag) => `${tag}04000100000008000000`.repeat(2500)).join("");
   const exif = segment(0xe1, Buffer.from(`45786966000049492a00080000008813${pointers}00000000`, "hex"));
   const photo = updateCaptureExif(Buffer.concat([JPEG.subarray(0, 2), exif, SCAN]), FIELDS);
@@ -118,13 +118,13 @@ test("a new photo is saved even if the camera's EXIF leaves no room", () => {
   expect(() => updateCaptureExif(jpeg, FIELDS)).toThrow(/has room for/);
 });
 
-test("a comment that no segment can hold is refused", () => {
+test("a comment too large for a segment is refused", () => {
   const fields = (length: number) => ({ ...FIELDS, userComment: "x".repeat(length) });
   expect(readCaptureExif(injectCaptureExif(JPEG, fields(65_000)))?.userComment).toHaveLength(65_000);
   expect(() => injectCaptureExif(JPEG, fields(65_536))).toThrow(/has room for 65527/);
 });
 
-test("the capture's UUID is found in its line only", () => {
+test("the capture UUID is read only from its own line", () => {
   const photo = injectCaptureExif(JPEG, FIELDS);
   expect(jpegContainsCaptureUuid(photo, " 12345678-1234-1234-1234-123456789ABC")).toBe(true);
   expect(jpegContainsCaptureUuid(photo, "12345678")).toBe(false);
@@ -132,7 +132,7 @@ test("the capture's UUID is found in its line only", () => {
   expect(jpegContainsCaptureUuid(JPEG, "12345678-1234-1234-1234-123456789abc")).toBe(false);
 });
 
-test("damaged EXIF is read as far as it is sound and never fails", () => {
+test("damaged EXIF is read as far as possible and never throws", () => {
   const photo = Buffer.from(injectCaptureExif(JPEG, FIELDS));
   for (let at = 8; at < photo.length; at++) {
     const damaged = Buffer.from(photo);

@@ -1,7 +1,7 @@
 import { isJpeg, type JpegSegment, jpegSegments } from "../jpeg/segments.ts";
 import { ASCII, TiffBlock, type TiffField, type TiffFields, UNDEFINED } from "./tiff.ts";
 
-/** What a photo says about itself. */
+/** The EXIF fields of a photo. */
 export interface CaptureExifFields {
   imageDescription: string;
   model: string;
@@ -129,7 +129,7 @@ function writeFields(
 ): Uint8Array {
   let tiff = existing ?? TiffBlock.empty();
   const date = new Date(timestamp ?? Number.NaN);
-  // The dates get an edit of their own, so that they lie before the data that later updates supersede.
+  // The dates are written in a separate edit, so that they precede the data that later updates supersede.
   if (!Number.isNaN(date.getTime())) tiff = TiffBlock.parse(tiff.withFields(...dateFields(date)))!;
   const image = new Map([
     [IMAGE_DESCRIPTION, text(fields.imageDescription)],
@@ -175,7 +175,7 @@ function bytesOf(field: TiffField | undefined): number[] | undefined {
   return field && [...field.value];
 }
 
-/** A comment begins with eight bytes that name its characters: plain ASCII, or UTF-16 in the block's byte order. */
+/** A comment begins with an eight-byte character code: ASCII, or UTF-16 in the block's byte order. */
 function comment(value: string, littleEndian: boolean): TiffField {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: all of ASCII is meant
   const plain = /^[\x00-\x7f]*$/.test(value);
@@ -190,7 +190,7 @@ function commentOf(field: TiffField | undefined): string | undefined {
   const code = Buffer.from(field.value.subarray(0, 8)).toString("latin1");
   const characters = Buffer.from(field.value.subarray(8));
   if (code !== "UNICODE\0") return withoutEnd(characters.toString("utf8"));
-  // Many programs ignore the block's byte order here. The comment's keys are ASCII, and their zeros tell it.
+  // Many programs ignore the block's byte order here. The comment's keys are ASCII, so their zero bytes reveal it.
   const zeros = [0, 0];
   characters.forEach((byte, i) => {
     if (byte === 0) zeros[i % 2]!++;

@@ -30,7 +30,7 @@ test("a frame is readable until its memory is claimed again", () => {
   expect(store.read(4)).toBeUndefined();
 });
 
-test("a frame that is overwritten while it is read does not count", () => {
+test("a frame that is overwritten during the read is discarded", () => {
   const store = FrameStore.allocate(2, 6);
   put(store, 1);
   const torn = store.use(1, () => {
@@ -49,7 +49,7 @@ test("a destination that is too small is left alone", () => {
   expect(small).toEqual(new Uint8Array(5));
 });
 
-test("a frame from before the computer slept is old, although the steady clock stood still", () => {
+test("a frame from before system sleep is stale, although the monotonic clock stood still", () => {
   const store = FrameStore.allocate(2, 6);
   put(store, 1);
   expect(store.ageMs).toBeLessThan(1000);

@@ -1,9 +1,9 @@
 import type { PixelFormat } from "../api.ts";
 
-/** Each capture has a thread of its own and with it a new origin: the steady clock stands still while a computer sleeps. */
+/** Each capture has its own thread and thus a fresh origin: the monotonic clock stops during system sleep. */
 const origin = Date.now() - performance.now();
 
-/** Now, as a capture time: the wall clock of the thread's start, moved on by a clock that nobody corrects. */
+/** The current capture time: the wall clock at the thread's start, advanced by the monotonic clock. */
 export const captureTimeMs = () => origin + performance.now();
 
 export interface FrameDescription {
@@ -23,7 +23,7 @@ export interface StoredFrame extends FrameDescription {
 
 const FORMATS: readonly PixelFormat[] = ["nv12", "yuy2", "uyvy", "i420", "bgra", "rgba"];
 
-// Words at the head of the memory.
+// Word offsets in the header.
 const SLOTS = 0;
 const FRAME_BYTES = 1;
 const NEWEST = 2;
@@ -34,7 +34,7 @@ const ARRIVAL = 6;
 const ARRIVAL_DATE = 8;
 const HEAD_WORDS = 16;
 
-// Words of each slot's description; the capture time is a Float64 and therefore starts on an even word.
+// Word offsets in each slot's description. The capture time is a Float64 and therefore starts on an even word.
 const SEQUENCE = 0;
 const WIDTH = 1;
 const HEIGHT = 2;
@@ -48,12 +48,12 @@ function monotonicMs(): number {
 }
 
 /**
- * The frames of one capture: a ring in shared memory with one writer and any number of readers, none of whom
- * waits for another. A worker fills it; the main thread takes the newest frame; a recorder in a thread of its
- * own follows frame by frame. Hand `memory` to another thread and build a `FrameStore` on it there.
+ * A lock-free ring buffer of frames in shared memory, with one writer and any number of readers. The camera's worker
+ * writes, the main thread reads the newest frame, and the recorder's worker reads every frame. To share the store,
+ * pass `memory` to another thread and construct a `FrameStore` on it.
  *
- * The writer marks a slot as empty before it writes, so a reader that was overtaken notices it afterwards and
- * never returns a torn frame.
+ * The writer marks a slot as empty before writing, so a reader detects an overwrite afterwards and never returns a
+ * torn frame.
  */
 export class FrameStore {
   readonly memory: SharedArrayBuffer;
@@ -92,15 +92,14 @@ export class FrameStore {
   }
 
   /**
-   * How long ago the newest frame arrived: on the clock that nobody can set, or on the one that goes on while the
-   * computer sleeps, whichever says more.
+   * The age of the newest frame: the larger of the monotonic age and the wall-clock age, which includes system sleep.
    */
   get ageMs(): number {
     if (this.newest === 0) return Number.POSITIVE_INFINITY;
     return Math.max(monotonicMs() - this.#times[ARRIVAL / 2]!, Date.now() - this.#times[ARRIVAL_DATE / 2]!);
   }
 
-  /** Frames that the camera lost or that failed on the way. */
+  /** Frames that were lost or corrupt. */
   get dropped(): number {
     return Atomics.load(this.#words, DROPPED);
   }
@@ -110,7 +109,7 @@ export class FrameStore {
     return Atomics.load(this.#words, FAILURE);
   }
 
-  /** Writer: the memory for the next frame. What it held is lost from now on. */
+  /** Writer: returns the buffer for the next frame and invalidates the frame that it held. */
   claim(): Uint8Array {
     const slot = this.#slotOf(this.newest + 1);
     Atomics.store(this.#words, this.#head(slot) + SEQUENCE, 0);
@@ -139,8 +138,8 @@ export class FrameStore {
   }
 
   /**
-   * Copies a frame, into `destination` when one is given. Nothing comes back when the frame is not there yet,
-   * when the writer has reused its memory, or when the destination is too small.
+   * Copies a frame, into `destination` if given. Undefined if the frame has not arrived, has been overwritten, or
+   * does not fit into the destination.
    */
   read(sequence: number, destination?: Uint8Array): StoredFrame | undefined {
     return this.use(sequence, (frame) => {
@@ -151,7 +150,7 @@ export class FrameStore {
     });
   }
 
-  /** Works on a frame in place. The work's result counts only if the writer left the frame alone meanwhile. */
+  /** Processes a frame in place. The result is discarded if the writer overwrote the frame meanwhile. */
   use<T>(sequence: number, work: (frame: StoredFrame) => T): T | undefined {
     if (sequence < 1) return undefined;
     const slot = this.#slotOf(sequence);

@@ -7,7 +7,7 @@ export interface FrameLayout {
   planeStrides: number[];
 }
 
-/** The layout of a frame without padding, which is how the layer keeps every frame. */
+/** The layout of a frame without padding, as the layer stores all frames. */
 export function frameLayout(format: PixelFormat, width: number, height: number): FrameLayout {
   const pixels = width * height;
   switch (format) {

@@ -2,7 +2,7 @@ import type { PixelFormat } from "../api.ts";
 import type { StoredFrame } from "./frame-store.ts";
 import { frameLayout } from "./layout.ts";
 
-/** Bytes that belong together, and how many pixels they cover across and down. */
+/** For each plane, the bytes of one sample group and the pixels that it covers horizontally and vertically. */
 const CELLS: Record<PixelFormat, readonly (readonly [bytes: number, across: number, down: number])[]> = {
   nv12: [
     [1, 1, 1],
@@ -20,13 +20,13 @@ const CELLS: Record<PixelFormat, readonly (readonly [bytes: number, across: numb
 };
 
 /**
- * The frame itself when it fits the bounds, else a smaller one of the same shape. It is made by picking pixels,
- * which is fast and good enough for a picture that moves.
+ * Returns the frame itself if it fits the bounds, else a smaller one with the same aspect ratio. Uses
+ * nearest-neighbour sampling, which is fast and good enough for a preview.
  */
 export function scaleToFit(frame: StoredFrame, maxWidth: number, maxHeight: number): StoredFrame {
   const factor = Math.min(maxWidth / frame.width, maxHeight / frame.height);
   if (factor >= 1) return frame;
-  // YUV shares its colours between neighbours, so both sides stay even.
+  // Chroma subsampling requires even dimensions.
   const even = (length: number) => Math.max(2, Math.floor((length * factor) / 2) * 2);
   const width = even(frame.width);
   const height = even(frame.height);

@@ -1,7 +1,7 @@
 import type { Transferable } from "node:worker_threads";
 import type { ImageCodec } from "../api.ts";
 
-/** The JPEG of packed BGRA pixels, which belong to the codec until it is there. */
+/** Encodes packed BGRA pixels. The caller must not touch them until the promise settles. */
 export async function encodeJpegFromBgra(
   codec: ImageCodec,
   pixels: Uint8Array,
@@ -18,7 +18,7 @@ export async function encodeJpegFromBgra(
   return jpeg;
 }
 
-/** What the capture thread asks of the main process. */
+/** A request from the capture worker to the main thread. */
 export interface JpegEncodeRequest {
   type: "encode-jpeg";
   id: number;
@@ -35,8 +35,8 @@ export type JpegEncodeResult = { type: "encode-jpeg-result"; id: number; request
 );
 
 /**
- * Answers one request of the capture thread: with the JPEG, or with the reason and the untouched pixels, so
- * that the thread can encode them itself. Never rejects; `onLost` hears of an answer that found no receiver.
+ * Responds to a request of the capture worker with the JPEG, or with the error and the unchanged pixels so that the
+ * worker can encode them itself. Never rejects; `onLost` is called if the response cannot be posted.
  */
 export async function fulfillCaptureWorkerJpegEncode(
   worker: { postMessage(message: JpegEncodeResult, transfer: readonly Transferable[]): void },
@@ -47,7 +47,7 @@ export async function fulfillCaptureWorkerJpegEncode(
   const { id, requestId, width, height, quality, data: pixels } = request;
   const answer = { type: "encode-jpeg-result", id, requestId } as const;
   try {
-    // The codec's memory belongs to its library and cannot change threads; a copy of the small JPEG can.
+    // The codec's native buffer cannot be transferred to another thread, so the small JPEG is copied.
     const data = new Uint8Array(await encode(pixels, width, height, quality));
     worker.postMessage({ ...answer, ok: true, data }, [data.buffer]);
   } catch (failure) {

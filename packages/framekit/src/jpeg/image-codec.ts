@@ -1,25 +1,25 @@
 import { swapRedBlueRgbaInPlace } from "../pixels/rgba.ts";
 
-// Loading the library takes a third of a second. Neither the program's start nor the first photo should wait for it.
+// Loading sharp takes about 300 ms, which should delay neither start-up nor the first photo.
 const load = () => import("sharp");
 setTimeout(() => load().catch(() => {}), 2000).unref();
 
 /**
- * Turns packed BGRA pictures into JPEG and back on threads of its own: the caller's loop goes on meanwhile.
+ * Converts between packed BGRA and JPEG on background threads.
  *
- * The library behind it takes red first. Turning the colours round in place costs the loop a few milliseconds; any
- * step the library has for it doubles the time of a photo.
+ * sharp expects RGBA. Swapping the channels in place blocks the event loop for a few milliseconds, whereas any of
+ * sharp's own operations for it doubles the time of a photo.
  */
 export const imageCodec = {
-  /** Borrows the pixels until the JPEG is there; then they are as they were. */
+  /** Modifies the pixels while encoding and restores them afterwards. */
   async encodeJpeg(pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array> {
     const { default: sharp } = await load();
     swapRedBlueRgbaInPlace(pixels, width, height);
     try {
       return await sharp(pixels, { raw: { width, height, channels: 4 } })
         .removeAlpha()
-        // Colours at half the size would take a quarter of the red from a capillary that is one pixel wide.
-        // Smaller tables would save a few per cent of the file for twice the time.
+        // Chroma subsampling would remove a quarter of the red from a capillary that is one pixel wide. Optimized
+        // Huffman tables would save a few per cent of the file for twice the time.
         .jpeg({ quality, optimiseCoding: false, chromaSubsampling: "4:4:4" })
         .toBuffer();
     } finally {

@@ -23,7 +23,7 @@ const encode = (pixels: Uint8Array, width: number, height: number, quality: numb
   encodeJpegFromBgra(imageCodec, pixels, width, height, quality);
 
 describe("the image codec", () => {
-  it("keeps size and colours on the way to JPEG and back, and gives the pixels back", async () => {
+  it("round-trips size and colours, and restores the input pixels", async () => {
     const pixels = redAndBlue(64, 18);
     const jpeg = await encode(pixels, 64, 18, 98);
     expect(pixels).toEqual(redAndBlue(64, 18));
@@ -31,7 +31,7 @@ describe("the image codec", () => {
     const decoded = await imageCodec.decodeJpeg(jpeg);
     expect(decoded).toMatchObject({ width: 64, height: 18 });
     expect(decoded.pixels).toHaveLength(pixels.length);
-    // Colours run together where they meet; the ends of a row are far from there.
+    // Colours bleed where they meet, so only the ends of a row are compared.
     for (const i of [0, 1, 2, 3, 252, 253, 254, 255])
       expect(Math.abs(decoded.pixels[i]! - pixels[i]!)).toBeLessThanOrEqual(3);
   });
@@ -44,13 +44,13 @@ describe("the image codec", () => {
     for (const value of red) expect(Math.abs(value! - 0x96)).toBeLessThanOrEqual(4);
   });
 
-  it("refuses pixels that do not fill the size", async () => {
+  it("refuses a pixel buffer that is too short", async () => {
     await expect(encode(new Uint8Array(12), 2, 2, 98)).rejects.toThrow("2 x 2 pixels take 16 bytes, not 12");
   });
 });
 
 describe("the size in a JPEG's header", () => {
-  it("is missing in anything that is no whole header", async () => {
+  it("is undefined without a complete header", async () => {
     const jpeg = await encode(redAndBlue(8, 8), 8, 8, 98);
     const frameHeader = Buffer.from(jpeg).indexOf(Buffer.of(0xff, 0xc0));
     expect(readJpegSize(jpeg.subarray(0, frameHeader + 6))).toBeUndefined();
@@ -59,7 +59,7 @@ describe("the size in a JPEG's header", () => {
   });
 });
 
-describe("a capture thread's request", () => {
+describe("a capture worker's request", () => {
   async function answerTo(
     request: Partial<JpegEncodeRequest>,
     encoder: typeof encode,
@@ -88,7 +88,7 @@ describe("a capture thread's request", () => {
     expect(answer.ok || answer.pixels).toEqual(redAndBlue(4, 4));
   });
 
-  it("reports an answer that cannot be posted", async () => {
+  it("reports a response that cannot be posted", async () => {
     const lost: unknown[] = [];
     const gone = {
       postMessage() {

@@ -1,4 +1,4 @@
-/** One piece of a JPEG's header: bytes `start` to `end`, its marker and length included; `data` without them. */
+/** One segment of a JPEG header. `start` to `end` includes the marker and the length field; `data` does not. */
 export interface JpegSegment {
   marker: number;
   start: number;
@@ -15,7 +15,7 @@ export function* jpegSegments(jpeg: Uint8Array): Generator<JpegSegment> {
   let start = 2;
   while (jpeg[start] === 0xff) {
     let at = start + 1;
-    // Any number of fill bytes may stand before a marker.
+    // Any number of fill bytes may precede a marker.
     while (jpeg[at] === 0xff) at++;
     const marker = jpeg[at];
     if (marker === undefined || marker === SOS || at + 3 > jpeg.length) return;
@@ -33,7 +33,7 @@ export function isJpeg(bytes: Uint8Array): boolean {
 /** A picture's size, read from the header without decoding it. */
 export function readJpegSize(jpeg: Uint8Array): { width: number; height: number } | undefined {
   for (const { marker, data } of jpegSegments(jpeg)) {
-    // The frame headers of all JPEG processes; the three left out are tables.
+    // All start-of-frame markers. The three exceptions in this range are not frame headers.
     if (marker < 0xc0 || marker > 0xcf || marker === 0xc4 || marker === 0xc8 || marker === 0xcc) continue;
     const height = uint16(data, 1);
     const width = uint16(data, 3);

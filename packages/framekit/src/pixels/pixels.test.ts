@@ -28,7 +28,7 @@ describe("a raw frame becomes packed RGBA", () => {
     expect(hex(rawFrameToRgba(Uint8Array.from(bytes), 2, 2, bytesPerRow, format))).toBe(expected);
   });
 
-  it("takes the colour standard from the size of the picture", () => {
+  it("chooses the colour matrix by frame size", () => {
     const red = (width: number, height: number) => {
       const row = Uint8Array.from({ length: width * 2 }, (_, i) => [81, 90, 81, 240][i % 4]!);
       const frame = new Uint8Array(row.length * height);
@@ -43,7 +43,7 @@ describe("a raw frame becomes packed RGBA", () => {
     ]);
   });
 
-  it("follows planes that lie apart, and odd sizes", () => {
+  it("handles plane offsets and odd sizes", () => {
     const planes: PlaneLayout = { offsets: [2, 12, 20], strides: [3, 2, 2] };
     const frame = new Uint8Array(24);
     frame.set([10, 20, 30, 40, 50, 60, 70, 80, 90], 2);

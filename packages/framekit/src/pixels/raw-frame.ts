@@ -2,7 +2,7 @@ import type { PixelFormat } from "../api.ts";
 
 export type RawPixelFormat = PixelFormat | "rgb";
 
-/** Where the planes of a YUV frame lie, when they do not follow each other without a gap. */
+/** The positions of a YUV frame's planes, if they are not tightly packed. */
 export interface PlaneLayout {
   offsets: readonly number[];
   strides: readonly number[];
@@ -16,7 +16,7 @@ export function usesBt709(width: number, height: number): boolean {
   return width >= 1280 || height > 576;
 }
 
-/** A raw frame as packed RGBA: four bytes a pixel, no padding between the rows. */
+/** Converts a raw frame to packed RGBA: four bytes per pixel, no row padding. */
 export function rawFrameToRgba(
   data: Uint8Array,
   width: number,
@@ -74,7 +74,7 @@ function packedToRgba(
   return rgba;
 }
 
-/** One description for every YUV format: where a pixel's brightness and its two colour values are found. */
+/** Describes any YUV format by the positions of a pixel's luma and chroma samples. */
 interface YuvLayout {
   /** Offset of the first sample, bytes per row and bytes from one sample to the next, of Y, U and V. */
   y: number;
@@ -84,7 +84,7 @@ interface YuvLayout {
   lumaStep: number;
   chromaStride: number;
   chromaStep: number;
-  /** 1 when two rows share their colour values. */
+  /** 1 if two rows share their chroma samples. */
   chromaRowShift: 0 | 1;
   fullRange: boolean;
 }
@@ -142,14 +142,14 @@ function yuvLayout(
     chromaStride,
     chromaStep: 1,
     chromaRowShift: 1,
-    // Only decoded camera JPEGs come in this format, and JPEG uses the whole range of a byte.
+    // Only decoded camera JPEGs use this format, and JPEG is full range.
     fullRange: true,
   };
 }
 
 const OPAQUE = 0xff000000 | 0;
 
-/** The parts that each byte value adds to red, green and blue, in 65536ths. */
+/** The contribution of each byte value to red, green and blue, in 16.16 fixed point. */
 interface ColourTables {
   luma: Int32Array;
   redFromV: Int32Array;
@@ -178,7 +178,7 @@ const BT601 = colourTables(limitedLuma, [409 / 256, -100 / 256, -208 / 256, 516 
 const BT709 = colourTables(limitedLuma, [459 / 256, -55 / 256, -136 / 256, 541 / 256]);
 const JPEG = colourTables((value) => value, [1.402, -0.344136, -0.714136, 1.772]);
 
-/** Colour sums leave the range of a byte by less than 512 on either side; a look-up beats two comparisons. */
+/** Sums exceed the byte range by less than 512 on either side. A lookup is faster than two comparisons. */
 const CLAMP = Uint8Array.from({ length: 1536 }, (_, i) => Math.min(255, Math.max(0, i - 512)));
 
 function yuvToRgba(

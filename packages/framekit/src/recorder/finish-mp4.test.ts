@@ -23,7 +23,7 @@ vi.mock("node:fs", async (original) => {
 });
 
 const folder = fs.mkdtempSync(join(tmpdir(), "finish-mp4-"));
-const path = join(folder, "take.mp4");
+const path = join(folder, "video.mp4");
 const fragmented = join(folder, "fragmented.mp4");
 let pictures: string[];
 
@@ -45,22 +45,22 @@ afterAll(() => fs.rmSync(folder, { recursive: true }));
 
 function decodedPictures(): string[] {
   const args = ["-v", "error", "-xerror", "-i", path, "-fps_mode", "passthrough", "-f", "framemd5", "pipe:1"];
-  // Times stay out of it: a fragmented file does not say how long its last picture stands.
+  // Timestamps are not compared: a fragmented file does not store the duration of its last frame.
   return execFileSync("ffmpeg", args, { encoding: "utf8" }).match(/\w{32}$/gm) ?? [];
 }
 
-test("the finished file holds the same pictures", () => {
+test("the finished file contains the same frames", () => {
   expect(finishMp4(path, 10)).toEqual({ frames: 30, durationMs: 2900 });
   expect(decodedPictures()).toEqual(pictures);
 });
 
-test.each([0, 1, 2, 3, 4])("it plays when the disk refuses after %i steps", (steps) => {
+test.each([0, 1, 2, 3, 4])("the file still plays if a disk write fails after %i steps", (steps) => {
   disk.stepsLeft = steps;
   expect(finishMp4(path, 10)).toMatchObject({ frames: 30, failure: new Error("No space left on device") });
   expect(decodedPictures()).toEqual(pictures);
 });
 
-test("a fragment that was cut off is left out", () => {
+test("a truncated fragment is dropped", () => {
   fs.truncateSync(path, fs.readFileSync(path).lastIndexOf("moof") + 1000);
   expect(finishMp4(path, 10)).toMatchObject({ frames: 20 });
   expect(decodedPictures()).toEqual(pictures.slice(0, 20));

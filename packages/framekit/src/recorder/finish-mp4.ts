@@ -1,12 +1,12 @@
 import { closeSync, fstatSync, fsyncSync, ftruncateSync, openSync, readSync, writeSync } from "node:fs";
 import { TICKS_PER_SECOND } from "./matroska.ts";
 
-/** The frames that a finished file holds. */
+/** The contents of a finished file. */
 export interface FinishedVideo {
   frames: number;
   /** From the first frame to the last. */
   durationMs: number;
-  /** Why the file is still in fragments. It plays nevertheless. */
+  /** Why the file is still fragmented. It is playable nevertheless. */
   failure?: Error;
 }
 
@@ -22,11 +22,9 @@ interface Chunk {
 }
 
 /**
- * Turns the fragments that an encoder has written so far into an ordinary MP4, in place and in a time that does
- * not grow with the pictures: an index of all frames goes behind them, and then a new head turns everything in
- * between, the old index included, into one block of media data. A fragment that is cut off is left out.
- *
- * Wherever this is interrupted, and also when the disk is full, the file plays.
+ * Converts a fragmented MP4 into a regular one in place, without copying the media data. An index of all frames is
+ * appended; then a new header turns everything in between, including the old index, into one media data box. A
+ * truncated fragment is dropped. The file stays playable if this is interrupted at any point or the disk is full.
  */
 export function finishMp4(path: string, frameRate: number): FinishedVideo {
   const file = openSync(path, "r+");
@@ -44,7 +42,7 @@ export function finishMp4(path: string, frameRate: number): FinishedVideo {
     try {
       ftruncateSync(file, end);
       writeAll(file, ordinaryIndex(index, samples, chunks, TICKS_PER_SECOND / frameRate), end);
-      // The new index has to be on the disk before the old one goes.
+      // The new index must be on the disk before the old one is invalidated.
       fsyncSync(file);
       writeAll(file, head, 0);
       fsyncSync(file);
@@ -59,7 +57,10 @@ export function finishMp4(path: string, frameRate: number): FinishedVideo {
   }
 }
 
-/** The first bytes of a file whose pictures end at `end`. Fragmented files name younger brands that few players know. */
+/**
+ * The header of a file whose media data ends at `end`. It replaces the fragmented file's brands, which few players
+ * know.
+ */
 function ordinaryHead(end: number): Buffer {
   const brands = box("ftyp", Buffer.from("isom\0\0\x02\0isomiso2avc1mp41", "latin1"));
   const media = Buffer.from("\0\0\0\x01mdat\0\0\0\0\0\0\0\0", "latin1");
@@ -82,7 +83,7 @@ function readFragments(file: number) {
     if (type === "moov") index = read(file, at + 8, size - 8);
     if (type === "moof") fragment = { start: at, data: read(file, at + 8, size - 8) };
     at += size;
-    // A fragment counts once its pictures are there, too.
+    // A fragment counts only once its media data is complete.
     if (type === "mdat" && fragment) {
       chunks.push(readFragment(fragment.start, fragment.data, samples));
       end = at;
@@ -131,10 +132,10 @@ function readFragment(start: number, moof: Buffer, samples: Sample[]): Chunk {
   return { offset, samples: count };
 }
 
-/** The index of a file without fragments, made from the one that precedes them. */
+/** Builds the index of a regular MP4 from the `moov` box of the fragmented file. */
 function ordinaryIndex(moov: Buffer, samples: Sample[], chunks: Chunk[], frameInterval: number): Buffer {
   const durations = samples.slice(1).map(({ time }, i) => time - samples[i]!.time);
-  // Nobody knows how long the last frame was meant to stand.
+  // The duration of the last frame is unknown, so the previous one is repeated.
   durations.push(durations.at(-1) ?? Math.round(frameInterval));
   const ticks = durations.reduce((sum, duration) => sum + duration, 0);
   const milliseconds = Math.round((ticks * 1000) / TICKS_PER_SECOND);
@@ -187,7 +188,7 @@ function sampleTables(samples: Sample[], durations: number[], chunks: Chunk[]): 
   ];
 }
 
-/** Neighbours that are equal, as their number and their value. */
+/** Run-length encoding, as pairs of count and value. */
 function runs(values: number[]): [number, number][] {
   const found: [number, number][] = [];
   for (const value of values) {
@@ -198,7 +199,7 @@ function runs(values: number[]): [number, number][] {
   return found;
 }
 
-/** The short form ends after seven minutes at this time scale. */
+/** The 32-bit duration of version 0 overflows after seven minutes at this time scale. */
 function longMediaHeader(short: Buffer, ticks: number): Buffer {
   const long = Buffer.alloc(36);
   long[0] = 1;

@@ -7,8 +7,8 @@ export const TICKS_PER_SECOND = 10_000_000;
 const UNKNOWN_SIZE = Buffer.from("01ffffffffffffff", "hex");
 
 /**
- * Opens a stream of raw frames. Matroska is the one simple container that gives each frame a time of its own and
- * says which colours the pixels mean.
+ * The header of a stream of raw frames. Matroska is the simplest container with per-frame timestamps and colour
+ * metadata.
  */
 export function streamHead(width: number, height: number, format: PixelFormat): Buffer {
   const rgb = format === "bgra" || format === "rgba";
@@ -39,10 +39,13 @@ export function streamHead(width: number, height: number, format: PixelFormat): 
   ]);
 }
 
-/** What stands before the pixels of a frame. Each has a cluster of its own: only a cluster's time is 64 bits long. */
+/**
+ * The bytes that precede a frame's pixels. Each frame has its own cluster, because only cluster timestamps have 64
+ * bits.
+ */
 export function frameHead(time: number, length: number): Buffer {
   const timestamp = element(0xe7, time);
-  // Track 1, no time of its own within the cluster, a key frame.
+  // Track 1, relative timestamp 0, key frame.
   const block = Buffer.concat([id(0xa3), size(length + 4), Buffer.of(0x81, 0, 0, 0x80)]);
   return Buffer.concat([id(0x1f43b675), size(timestamp.length + block.length + length), timestamp, block]);
 }

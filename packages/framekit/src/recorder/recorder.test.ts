@@ -14,7 +14,7 @@ import { openRecorder } from "./recorder.ts";
 const WIDTH = 320;
 const HEIGHT = 240;
 const folder = mkdtempSync(join(tmpdir(), "recorder-"));
-const path = join(folder, "take.mp4");
+const path = join(folder, "video.mp4");
 afterEach(() => rmSync(path, { force: true }));
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -50,7 +50,7 @@ function probe(...entries: string[]) {
 const frameTimes = () =>
   probe("-show_entries", "packet=pts").packets.map(({ pts }: { pts: number }) => Number(pts));
 
-/** Decodes everything; a damaged file has something to say. */
+/** Decodes the whole file, so that any damage causes an error message. */
 function decodedFrames(): number {
   const frames = execFileSync(
     "ffmpeg",
@@ -86,7 +86,7 @@ function topLevelBoxes(): string[] {
   return types;
 }
 
-/** The process that writes the take; 0 when it has ended. */
+/** The encoder's process id; 0 once it has exited. */
 const encoder = () => Number(spawnSync("pgrep", ["-f", `file:${path}$`], { encoding: "utf8" }).stdout);
 
 function killEncoder(signal = "SIGKILL") {
@@ -96,13 +96,13 @@ function killEncoder(signal = "SIGKILL") {
   process.kill(pid, signal);
 }
 
-/** Each is a second that plays without the ones after it. */
+/** Each fragment holds one second and plays without the following ones. */
 const fragments = () => readFileSync(path, "latin1").split("moof").length - 1;
 
-test("a take keeps the capture times and becomes an ordinary MP4 of High profile", async () => {
+test("a recording keeps the capture timestamps and becomes a regular High profile MP4", async () => {
   const { recorder, send } = testCamera("yuy2");
   expect(recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000)).toBe(0);
-  // Uneven as a real camera's, longer than one fragment, and twice the same time.
+  // Irregular like a real camera's, longer than one fragment, and with one duplicate timestamp.
   const times = Array.from({ length: 50 }, (_, i) => 1_790_000_000_000 + i * 41.25 + (i % 3) * 2.5);
   times[20] = times[19]!;
   for (const time of times) {
@@ -130,7 +130,7 @@ test("a take keeps the capture times and becomes an ordinary MP4 of High profile
     color_range: "tv",
     color_space: "bt709",
     nb_frames: "50",
-    // The last frame stands as long as the one before it.
+    // The last frame has the duration of the previous one.
     duration_ts: expected[49]! + (expected[49]! - expected[48]!),
   });
   expect(stream.level).toBeLessThanOrEqual(41);
@@ -138,7 +138,7 @@ test("a take keeps the capture times and becomes an ordinary MP4 of High profile
   expect(recorder.cameraRecordingStop!()).toBe(0);
 });
 
-// One reddish colour, as each format and size writes it.
+// The same reddish colour in each format and size.
 test.each<[PixelFormat, number, number, number[]]>([
   ["yuy2", 320, 240, [103, 107, 103, 177]],
   ["yuy2", 1280, 16, [96, 113, 96, 177]],
@@ -157,7 +157,7 @@ test.each<[PixelFormat, number, number, number[]]>([
   for (const [i, value] of expected.entries()) expect(Math.abs(rgb[i]! - value)).toBeLessThanOrEqual(4);
 });
 
-test("handed frames are recorded, and a frame of another size is refused", async () => {
+test("supplied frames are recorded, and a frame of another size is refused", async () => {
   const { recorder } = testCamera("nv12");
   const pixels = new Uint8Array(WIDTH * HEIGHT * 4).fill(99);
   const enqueue = (width: number, time: number) =>
@@ -173,23 +173,23 @@ test("handed frames are recorded, and a frame of another size is refused", async
   expect(frameTimes()).toEqual([0, 400_000]);
 });
 
-test("a take without frames ends with none, and a path that cannot be written is refused", () => {
+test("a recording without frames ends empty, and an unwritable path is refused", () => {
   const { recorder, refusals } = testCamera("nv12");
   expect(recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000)).toBe(0);
   expect(recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000)).toBeLessThan(0);
   recorder.cameraRecordingStop!();
   expect(recorder.cameraRecordingStatus!()).toMatchObject({ recording: false, framesWritten: 0 });
-  const missing = join(folder, "missing", "take.mp4");
+  const missing = join(folder, "missing", "video.mp4");
   expect(recorder.cameraRecordingStart!(missing, WIDTH, HEIGHT, 30, 2_000_000)).toBeLessThan(0);
   expect(refusals).toEqual(["A recording is already running", expect.stringContaining("ENOENT")]);
 });
 
-test("a take whose encoder is killed ends by itself, and what was recorded so far plays", async () => {
+test("a recording ends when its encoder is killed, and the recorded part plays", async () => {
   const { recorder, send } = testCamera("yuy2");
   recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000);
   for (let i = 0; i < 120; i++) {
     send([i, 128, i, 128], 1000 + i * 33.3);
-    // The camera has room for 64 frames.
+    // The frame store holds 64 frames.
     if (i % 60 === 59) await expect.poll(() => recorder.cameraRecordingStatus!().framesWritten).toBe(i + 1);
   }
   await expect.poll(fragments).toBeGreaterThanOrEqual(2);
@@ -204,7 +204,7 @@ test("a take whose encoder is killed ends by itself, and what was recorded so fa
   expect(decodedFrames()).toBe(framesWritten);
 });
 
-test("a stuck encoder is killed at the stop, and what it had written plays", async () => {
+test("a stuck encoder is killed on stop, and the recorded part plays", async () => {
   const { recorder, send } = testCamera("yuy2");
   recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000);
   for (let i = 0; i < 60; i++) send([i, 128, i, 128], 1000 + i * 100);
@@ -217,7 +217,7 @@ test("a stuck encoder is killed at the stop, and what it had written plays", asy
   expect(decodedFrames()).toBe(framesWritten);
 });
 
-test("a disk that is full from the start is named as the reason", async () => {
+test("a disk that is full from the start is reported as the reason", async () => {
   const { recorder, send } = testCamera("yuy2");
   expect(recorder.cameraRecordingStart!("/dev/full", WIDTH, HEIGHT, 30, 2_000_000)).toBe(0);
   send([120, 110, 130, 140], 1000);
@@ -227,13 +227,13 @@ test("a disk that is full from the start is named as the reason", async () => {
 });
 
 test.each(["alone", "with its encoder"])(
-  "a program killed %s in the middle of a take leaves a file that plays",
+  "a program killed %s during a recording leaves a playable file",
   async (how) => {
     const program = await recordingProgram();
     try {
       await new Promise((resolve) => program.stdout!.once("data", resolve));
       await expect.poll(fragments).toBeGreaterThanOrEqual(2);
-      // The encoder first: it ends by itself once its program is gone.
+      // Kill the encoder first: it exits by itself once its parent is gone.
       if (how !== "alone") killEncoder();
       program.kill("SIGKILL");
       await expect.poll(encoder).toBe(0);
@@ -244,7 +244,7 @@ test.each(["alone", "with its encoder"])(
   },
 );
 
-/** A program of its own that records 120 frames, says so and goes on waiting. */
+/** A separate process that records 120 frames, reports that, and keeps running. */
 async function recordingProgram(): Promise<ChildProcess> {
   const script = join(folder, "program.mjs");
   const { outputFiles } = await build({

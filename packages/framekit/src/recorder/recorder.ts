@@ -12,11 +12,16 @@ import { builtFile } from "../built-file.ts";
 import { CameraSignal } from "../capture/camera-signal.ts";
 import type { FrameStore } from "../frames/frame-store.ts";
 import { TICKS_PER_SECOND } from "./matroska.ts";
-import { type HandedFrame, MAX_WAITING_BYTES, type RecorderWork, TakeCounters } from "./take.ts";
 import { ENCODER_NAME, encoderInstalled, type VideoSettings } from "./video-encoder.ts";
+import {
+  type ExternalFrame,
+  MAX_WAITING_BYTES,
+  type RecorderWork,
+  RecordingCounters,
+} from "./worker-protocol.ts";
 
 const STARTING_MS = 5000;
-/** The encoder has a fraction of a second of work left; a slow disk may need long to take the file in. */
+/** The encoder finishes within a second, but flushing the file to a slow disk can take long. */
 const FINISHING_MS = 60_000;
 
 const IDLE: RecordingStatus = {
@@ -35,11 +40,11 @@ const IDLE: RecordingStatus = {
   bitrate: 0,
 };
 
-/** One take, from the main thread's side. All work is done by a thread of its own. */
-class Take {
+/** The main thread's handle to one recording. A worker thread does all the work. */
+class Recording {
   readonly settings: VideoSettings;
   readonly #signal = new CameraSignal();
-  readonly #counters = new TakeCounters();
+  readonly #counters = new RecordingCounters();
   readonly #worker: Worker;
   #handed = 0;
   #start: number | undefined;
@@ -54,7 +59,7 @@ class Take {
       frames: frames?.memory,
     };
     this.#worker = new Worker(builtFile("recorder.worker"), { workerData: work });
-    // Should the program end during a take, the encoder sees the end of its input and completes the file.
+    // If the program exits during a recording, the encoder sees the end of its input and completes the file.
     this.#worker.unref();
     this.#worker.on("error", (error) => this.#signal.ended(RESULT_IO, String(error)));
     if (!this.#signal.waitOpened(STARTING_MS)) this.#giveUp("The video encoder did not start");
@@ -92,14 +97,14 @@ class Take {
     }
     this.#start ??= microseconds;
     const time = Math.round(((microseconds - this.#start) * TICKS_PER_SECOND) / 1_000_000);
-    // The caller uses its memory again at once.
-    const frame: HandedFrame = { pixels: new Uint8Array(pixels), format, time };
+    // Copied, because the caller reuses its buffer immediately.
+    const frame: ExternalFrame = { pixels: new Uint8Array(pixels), format, time };
     this.#worker.postMessage(frame, [frame.pixels.buffer as ArrayBuffer]);
     this.#handed++;
     return true;
   }
 
-  /** Returns when the file is complete; 0 once that has been told. */
+  /** Blocks until the file is complete. Returns 0 if the result has already been reported. */
   stop(): number {
     if (this.#collected) return RESULT_OK;
     this.#collected = true;
@@ -115,36 +120,36 @@ class Take {
   }
 }
 
-/** Makes the camera's recorder and the one for frames that the caller hands over; each holds one take at a time. */
+/** Creates the recorder for the open camera and the one for supplied frames. Each runs one recording at a time. */
 export const openRecorder: OpenRecorder = (openFrames, fail) => {
   let installed: boolean | undefined;
-  // Asked every second by those who show it, and answered by a program that the main thread waits for.
+  // Cached: the page polls this every second, and the check blocks the main thread on a child process.
   const available = () => {
     installed ??= encoderInstalled();
     return installed;
   };
 
   const recorder = (source?: () => FrameStore | undefined) => {
-    let take: Take | undefined;
+    let recording: Recording | undefined;
     return {
       available,
       start(path: string, width: number, height: number, frameRate: number, bitrate: number): number {
-        if (take && !take.hasEnded) return fail(RESULT_BUSY, "A recording is already running");
+        if (recording && !recording.hasEnded) return fail(RESULT_BUSY, "A recording is already running");
         const frames = source?.();
         if (source && !frames) return fail(RESULT_NO_DEVICE, "There is no open camera to record");
         try {
-          // The encoder opens its file only with the first frame, too late for a refusal.
+          // The encoder opens the file only with the first frame, too late to fail the start.
           closeSync(openSync(path, "w"));
         } catch (error) {
           return fail(RESULT_IO, (error as Error).message);
         }
-        const started = new Take({ path, width, height, frameRate, bitrate }, frames);
+        const started = new Recording({ path, width, height, frameRate, bitrate }, frames);
         if (started.hasEnded) return fail(RESULT_IO, started.status.error);
-        take = started;
+        recording = started;
         return RESULT_OK;
       },
-      stop: () => take?.stop() ?? RESULT_OK,
-      status: () => take?.status ?? IDLE,
+      stop: () => recording?.stop() ?? RESULT_OK,
+      status: () => recording?.status ?? IDLE,
       enqueue(
         pixels: Uint8Array,
         width: number,
@@ -152,9 +157,11 @@ export const openRecorder: OpenRecorder = (openFrames, fail) => {
         format: "rgba" | "bgra",
         timestampMicroseconds: number,
       ): boolean {
-        const fits = take?.settings.width === width && take.settings.height === height;
+        const fits = recording?.settings.width === width && recording.settings.height === height;
         return (
-          fits && pixels.length === width * height * 4 && take!.enqueue(pixels, format, timestampMicroseconds)
+          fits &&
+          pixels.length === width * height * 4 &&
+          recording!.enqueue(pixels, format, timestampMicroseconds)
         );
       },
     };

@@ -1,4 +1,4 @@
-// The thread of one take: it hands frames to the encoder and finishes the file, whatever the main thread does.
+// The worker thread of one recording. It feeds the encoder and finalizes the file independently of the main thread.
 import { fdatasync, openSync } from "node:fs";
 import { type MessagePort, parentPort, workerData } from "node:worker_threads";
 import { RESULT_IO, RESULT_OK } from "../api.ts";
@@ -6,21 +6,26 @@ import { CameraSignal } from "../capture/camera-signal.ts";
 import { FrameStore } from "../frames/frame-store.ts";
 import { finishMp4 } from "./finish-mp4.ts";
 import { TICKS_PER_SECOND } from "./matroska.ts";
-import { type HandedFrame, MAX_WAITING_BYTES, type RecorderWork, TakeCounters } from "./take.ts";
 import { VideoEncoder } from "./video-encoder.ts";
+import {
+  type ExternalFrame,
+  MAX_WAITING_BYTES,
+  type RecorderWork,
+  RecordingCounters,
+} from "./worker-protocol.ts";
 
 const port = parentPort as MessagePort;
 const { settings, frames } = workerData as RecorderWork;
 const signal = new CameraSignal((workerData as RecorderWork).signal);
-const counters = new TakeCounters((workerData as RecorderWork).counters);
+const counters = new RecordingCounters((workerData as RecorderWork).counters);
 signal.endOnCrash();
 
 let refusal = "";
 const encoder = new VideoEncoder(settings, () => signal.running(), finish);
 const camera = frames && followCamera(new FrameStore(frames));
 
-// The system keeps half a minute of pictures in memory. On a memory stick the main thread would wait many seconds for
-// them at the end of the take, and a power cut would cost them.
+// The system caches about half a minute of video. On a USB drive the main thread would wait many seconds for that
+// data at the end of the recording, and a power cut would lose it.
 const file = openSync(settings.path, "r+");
 let isFlushing = false;
 const flushing = setInterval(() => {
@@ -31,9 +36,9 @@ const flushing = setInterval(() => {
   });
 }, 1000);
 
-port.on("message", (message: HandedFrame | "stop") => {
+port.on("message", (message: ExternalFrame | "stop") => {
   if (message === "stop") {
-    // What the camera has delivered until now belongs to the take.
+    // Frames that the camera has delivered until now still belong to the recording.
     camera?.takeFrames();
     end();
   } else {
@@ -62,7 +67,7 @@ function finish(encoderFailure: string): void {
   }
 }
 
-/** Follows the camera frame by frame until it leaves. */
+/** Reads every frame of the camera until the camera closes. */
 function followCamera(store: FrameStore) {
   const spare: Uint8Array[] = [];
   let waitingBytes = 0;
@@ -70,9 +75,9 @@ function followCamera(store: FrameStore) {
   let start: number | undefined;
 
   const takeFrames = () => {
-    // While the encoder is behind, the frames stay where they are until the camera needs their memory.
+    // While the encoder is behind, frames wait in the ring buffer until the camera overwrites them.
     for (; next <= store.newest && waitingBytes < MAX_WAITING_BYTES; next++) {
-      // An encoder that cannot keep up gets one frame in four until it can: better than a gap of seconds.
+      // An encoder that cannot keep up gets every fourth frame until it recovers, which avoids a gap of seconds.
       const isSpared = waitingBytes > MAX_WAITING_BYTES / 2 && next % 4 !== 0;
       const frame = isSpared ? undefined : store.read(next, spare.pop());
       if (!frame) {

@@ -6,11 +6,11 @@ import { frameHead, streamHead, TICKS_PER_SECOND } from "./matroska.ts";
 
 export const ENCODER_NAME = "libx264";
 
-/** How long a finishing encoder may make no progress. Quitting waits for it, and has ten seconds in all. */
+/** How long a finishing encoder may make no progress. Shutdown waits for the encoder and is limited to ten seconds. */
 const STUCK_SECONDS = 5;
 
 export interface VideoSettings {
-  /** The file, which exists. */
+  /** The output file, which must exist. */
   path: string;
   width: number;
   height: number;
@@ -23,13 +23,13 @@ export function encoderInstalled(): boolean {
     encoding: "utf8",
     windowsHide: true,
   });
-  // A missing encoder is only named in the text; the program itself ends well.
+  // ffmpeg exits with 0 even if the encoder is missing, so its output is checked.
   return answer.status === 0 && answer.stdout.includes(`Encoder ${ENCODER_NAME}`);
 }
 
 /**
- * The program that compresses one take. It writes the file by itself, a playable fragment every second, and ends
- * it properly when its input ends: even when this whole program has been killed.
+ * The ffmpeg process that encodes one recording. It writes a playable fragment every second and finalizes the file
+ * when its input ends, even if this program has been killed.
  */
 export class VideoEncoder {
   readonly #settings: VideoSettings;
@@ -38,7 +38,7 @@ export class VideoEncoder {
   #format: PixelFormat | undefined;
   #lastTime = -1;
 
-  /** `ended` hears of the end whether or not it was asked for; a reason says what went wrong. */
+  /** `ended` is called on every exit, requested or not, with the reason in case of a failure. */
   constructor(settings: VideoSettings, started: () => void, ended: (reason: string) => void) {
     this.#settings = settings;
     this.#process = spawn("ffmpeg", encoderArguments(settings), {
@@ -47,7 +47,7 @@ export class VideoEncoder {
     });
     this.#process.once("spawn", () => {
       try {
-        // A late picture of the preview is no loss, a late frame of a take is one. Not every system allows it.
+        // A late preview frame is harmless, but a late recording frame is lost. Not every system allows this call.
         setPriority(this.#process.pid!, constants.priority.PRIORITY_ABOVE_NORMAL);
       } catch {}
       started();
@@ -55,13 +55,13 @@ export class VideoEncoder {
     this.#process.stderr!.setEncoding("utf8").on("data", (text: string) => {
       this.#log = (this.#log + text).slice(-4000);
     });
-    // The end of the process tells more than the broken pipe that comes with it.
+    // The process exit is more informative than the broken pipe that accompanies it.
     this.#process.stdin!.on("error", () => {});
     this.#process.once("error", (error) => ended(`The video encoder could not be started: ${error.message}`));
     this.#process.once("close", (code, signal) => {
       if (code === 0) return ended("");
       if (this.#process.killed) return ended("The video encoder stopped responding");
-      // The system's own words, such as "No space left on device", end the last line that gives a reason.
+      // The system's error message, such as "No space left on device", ends the last line that gives a reason.
       const lines = this.#log.trim().split("\n");
       const words =
         lines
@@ -72,7 +72,7 @@ export class VideoEncoder {
     });
   }
 
-  /** Takes a frame at its time in 100 ns; its memory is free again when `done` is called. */
+  /** Writes a frame with its timestamp in units of 100 ns. The buffer may be reused once `done` is called. */
   write(pixels: Uint8Array, format: PixelFormat, time: number, done: () => void): void {
     const input = this.#process.stdin!;
     input.cork();
@@ -80,14 +80,14 @@ export class VideoEncoder {
       this.#format = format;
       input.write(streamHead(this.#settings.width, this.#settings.height, format));
     }
-    // Two frames with one time would be one picture for a player.
+    // Players show only one of two frames with the same timestamp.
     this.#lastTime = Math.max(this.#lastTime + 1, time);
     input.write(frameHead(this.#lastTime, pixels.length));
     input.write(pixels, done);
     input.uncork();
   }
 
-  /** No more frames: the encoder finishes the file. One that is stuck is killed; its fragments so far still play. */
+  /** Ends the input, so that the encoder finalizes the file. A stuck encoder is killed; its fragments still play. */
   end(): void {
     const input = this.#process.stdin!;
     if (input.writableEnded) return;
@@ -106,25 +106,25 @@ export class VideoEncoder {
 
 function encoderArguments({ path, width, height, frameRate, bitrate }: VideoSettings): string[] {
   const colours = "scale=out_color_matrix=bt709:out_range=tv,format=yuv420p";
-  // Frames share their colours in blocks of two by two.
+  // 4:2:0 chroma subsampling requires even dimensions.
   const even = `crop=${width - (width % 2)}:${height - (height % 2)}:0:0`;
   const time = `1:${TICKS_PER_SECOND}`;
   return [
     ...["-hide_banner", "-loglevel", "error", "-nostats"],
-    // The head of the stream says everything: waiting for more would only hold frames back.
+    // The stream header describes the format completely, so probing would only delay frames.
     ...["-probesize", "32", "-analyzeduration", "0", "-f", "matroska", "-i", "pipe:0"],
     ...["-vf", width % 2 || height % 2 ? `${even},${colours}` : colours],
     ...["-color_primaries", "bt709", "-color_trc", "bt709", "-colorspace", "bt709", "-color_range", "tv"],
-    // The quickest preset that still makes High profile. At these bit rates a slower one shows no difference.
+    // The fastest preset that still produces High profile. At these bitrates a slower one looks the same.
     ...["-c:v", ENCODER_NAME, "-preset", "superfast", "-profile:v", "high", "-bf", "0"],
-    // On a busy computer more threads wait for each other longer than they help: four gave twice the frames of eight.
+    // Under load, more threads are slower: four encoded twice as many frames as eight.
     ...["-threads", "4"],
     ...["-b:v", `${bitrate}`, "-maxrate", `${Math.round(bitrate * 1.5)}`, "-bufsize", `${bitrate * 2}`],
-    // Without a rate the encoder takes the time scale for one and claims a level that few players accept.
-    // The simpler entropy coder saves a sixth of the time, for a loss that no eye sees.
+    // Without `fps`, x264 uses the time scale as the frame rate and declares a level that few players accept. CAVLC
+    // instead of CABAC saves a sixth of the time without visible loss.
     ...["-x264-params", `fps=${frameRate}/1:cabac=0`],
     ...["-fps_mode", "passthrough", "-enc_time_base", time, "-video_track_timescale", `${TICKS_PER_SECOND}`],
-    // Every second starts with a whole picture, and with it a fragment that plays without the ones after it.
+    // A key frame every second starts a new fragment, which plays without the following ones.
     ...[
       "-force_key_frames",
       "expr:gte(t,n_forced)",

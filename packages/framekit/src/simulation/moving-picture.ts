@@ -12,8 +12,8 @@ const NOISES = 4;
 const PALE_SKIN = [118, 112, 116];
 
 /**
- * The nailfold as a microscope shows it: the finger trembles, blood flows, the sensor is noisy. The picture is
- * drawn once, a little larger than a frame; a frame is a piece of it, so it costs little more than its copying.
+ * An animated nailfold with finger tremor, blood flow and sensor noise. The scene is drawn once, slightly larger than
+ * a frame; each frame is a crop of it and costs little more than a copy.
  */
 export class MovingPicture {
   readonly #width: number;
@@ -24,7 +24,7 @@ export class MovingPicture {
   readonly #random = seededRandom(1);
   #look: Look | undefined;
   #clean: Uint8Array = new Uint8Array();
-  /** Made when they are first needed, so that the first frame does not wait for all of them. */
+  /** Created lazily, so that the first frame does not wait for all of them. */
   #noisy: Uint8Array[] = [];
 
   constructor(width: number, height: number, format: PixelFormat, seed: number) {
@@ -35,7 +35,7 @@ export class MovingPicture {
     this.#scene = drawNailfold(width + 2 * this.#margin, height + 2 * this.#margin, seed);
   }
 
-  /** Writes the frame of this moment and answers its length in bytes. */
+  /** Draws the frame for the given time and returns its length in bytes. */
   draw(into: Uint8Array, seconds: number, look: Look): number {
     if (look !== this.#look) {
       const { width, height } = this.#scene;
@@ -68,7 +68,7 @@ export class MovingPicture {
       const stride = from.planeStrides[plane]!;
       const end = to.planeOffsets[plane + 1] ?? to.dataSize;
       const rows = (end - to.planeOffsets[plane]!) / rowBytes;
-      // Pixels that share their colour stay together.
+      // Pixels that share a chroma sample stay together.
       const column = plane === 0 && stride !== sceneWidth * 2 ? left : left & ~1;
       const row = plane === 0 ? top : top >> 1;
       let source = start + row * stride + (column * stride) / sceneWidth;
@@ -122,7 +122,7 @@ export class MovingPicture {
   }
 }
 
-/** Where a pixel's brightness lies: one byte of YUV, or all three colours. */
+/** The position of a pixel's brightness: the luma byte in YUV, all three channels in RGB. */
 function lumaOf(format: PixelFormat): { step: number; channels: number; first: number } {
   if (format === "bgra" || format === "rgba") return { step: 4, channels: 3, first: 0 };
   if (format === "yuy2" || format === "uyvy")

@@ -28,7 +28,7 @@ const JPEG: Encoding = {
   black: 0,
 };
 
-/** Turns packed RGB into one of the formats of cameras; `bt709` as the finished frame's size asks for it. */
+/** Converts packed RGB to a camera pixel format. `bt709` depends on the size of the final frame. */
 export function packRgb(
   rgb: Uint8Array,
   width: number,
@@ -61,7 +61,7 @@ export function packRgb(
   for (let pixel = 0; pixel < width * height; pixel++)
     packed[lumaStart + pixel * lumaStep] = black + ((mix(luma, pixel * 3) + 128) >> 8);
 
-  // Where the first blue and red differences lie, and how far it is to the next ones.
+  // The offsets of the first U and V samples, and the distance between samples.
   const [blueStart, redStart, chromaStep] = {
     nv12: [planeOffsets[1]!, planeOffsets[1]! + 1, 2] as const,
     i420: [planeOffsets[1]!, planeOffsets[2]!, 1] as const,

@@ -1,4 +1,4 @@
-/** A small repeatable source of numbers from 0 to 1: every run shows the same finger. */
+/** A seeded generator of numbers from 0 to 1, so that every run shows the same finger. */
 export function seededRandom(seed: number): () => number {
   let state = seed >>> 0;
   return () => {

@@ -1,6 +1,6 @@
 /**
- * The time of a script. It starts with the first picture, so that a slow computer plays the same story, and both
- * sides read it: the camera's thread for its pictures, the main thread for buttons and the list of devices.
+ * A script's clock. It starts with the first frame, so that a slow computer plays the same sequence. The camera's
+ * worker reads it for frames, the main thread for buttons and the device list.
  */
 export class ScriptClock {
   readonly memory: SharedArrayBuffer;
@@ -11,13 +11,13 @@ export class ScriptClock {
     this.#startedAt = new Float64Array(memory);
   }
 
-  /** Starts the clock unless it runs; the seconds since then. */
+  /** Starts the clock if necessary and returns the elapsed seconds. */
   start(): number {
     if (this.startedAt === 0) this.#startedAt[0] = Date.now();
     return this.seconds;
   }
 
-  /** Milliseconds of the wall clock, 0 before the start. */
+  /** The wall-clock start time in milliseconds; 0 before the start. */
   get startedAt(): number {
     return this.#startedAt[0]!;
   }

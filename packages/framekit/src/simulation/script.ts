@@ -48,7 +48,7 @@ export interface SimulatedDevice {
   modes: DeviceFormat[];
   /** The outputs that start, such as "MJPG", "NV12 native" or "YUY2 bgra"; all when absent. */
   starts?: string[];
-  /** The code with which every other output refuses. */
+  /** The error code of every other output. */
   refusal: number;
   /** The SDK that lists the device; none for a plain camera. */
   family?: Family;
@@ -141,7 +141,7 @@ export function loadScript(source: string): () => SimulationScript {
   };
 }
 
-/** Scripts are written by hand: a slip is named instead of being played as something else. */
+/** Scripts are written by hand, so invalid values are reported instead of ignored. */
 export function parseScript(value: unknown): SimulationScript {
   const script = record(value, "the script");
   return {
@@ -253,7 +253,7 @@ function parseEvent(value: unknown): SimulationEvent {
   };
 }
 
-/** The latest event of this kind that is going on at `seconds`. */
+/** The latest event of this kind that is active at `seconds`. */
 export function activeEvent(
   events: SimulationEvent[],
   what: SimulationEvent["do"],

@@ -15,7 +15,7 @@ const STREAMS: Record<string, StreamFormat> = {
   JPEG: "mjpeg",
 };
 
-/** Offers the microscopes of a script under the name of the backend that it plays. */
+/** Offers a script's microscopes under the name of the backend that the script simulates. */
 export function simulatedBackend(
   currentScript: () => SimulationScript,
   platformName: string,
@@ -49,7 +49,7 @@ class SimulatedMicroscope implements CameraDevice, SdkDevice {
   readonly #currentScript: () => SimulatedDevice;
   /** "directshow" and "avfoundation" convert to BGRA unless they are asked for the camera's own format. */
   readonly #converts: boolean;
-  /** Every capture has a new one. */
+  /** Replaced for every capture. */
   #clock = new ScriptClock();
   #pressesOfEarlierCaptures = 0;
 
@@ -123,7 +123,7 @@ class SimulatedMicroscope implements CameraDevice, SdkDevice {
   }
 }
 
-/** Brightness to gain with plausible ranges; the picture does not follow them. */
+/** Brightness to gain, with plausible ranges. The values do not affect the picture. */
 function simulatedControls(): ImageControls {
   const range = { result: 0, min: 0, max: 255, step: 1, default: 128, caps: 3 };
   const values = new Map<number, { value: number; flags: number }>();

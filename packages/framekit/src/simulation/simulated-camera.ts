@@ -19,7 +19,7 @@ export interface SimulatedSource {
 
 export const LOOKS: readonly Exclude<Look, "clear">[] = ["dark", "blurred", "glaring", "pale"];
 
-/** Encoding every frame would take a whole core; photos are content with one now and then. */
+/** Encoding every frame would use a whole core, and photos need only an occasional JPEG. */
 const JPEG_EVERY = 8;
 
 export async function encodeJpeg(
@@ -33,7 +33,7 @@ export async function encodeJpeg(
     .toBuffer();
 }
 
-/** Plays a simulated microscope into the shared frames; returns its stop. */
+/** Writes a simulated microscope's frames into the frame store. Returns a function that stops it. */
 export function runSimulatedCamera(
   source: SimulatedSource,
   frames: FrameStore,
@@ -55,7 +55,7 @@ export function runSimulatedCamera(
   const tick = () => {
     const timestampMs = captureTimeMs();
     const seconds = clock.start();
-    // A device that has been plugged in again meanwhile is a new one.
+    // A device that was unplugged and reconnected meanwhile counts as a new one.
     if (events.some((event) => event.do === "unplug" && seconds >= event.at)) return end(RESULT_NO_DEVICE);
     if (activeEvent(events, "fail", seconds)) {
       frames.drop(RESULT_IO);
@@ -70,7 +70,7 @@ export function runSimulatedCamera(
         });
       frames.publish({ width, height, pixelFormat, timestampMs }, length);
     }
-    // A sensor keeps its beat, and after a pause it does not make up for what it missed.
+    // Like a sensor, keep a fixed rate and do not catch up after a pause.
     due = Math.max(due + interval, performance.now() - interval);
     timer = setTimeout(tick, due - performance.now());
   };

@@ -2,24 +2,24 @@ import type { PixelFormat } from "../api.ts";
 import type { FinishedVideo } from "./finish-mp4.ts";
 import type { VideoSettings } from "./video-encoder.ts";
 
-/** Frames that may wait for an encoder that is still starting or was held up: two seconds of 1080p. */
+/** The backlog allowed while the encoder starts or is delayed: two seconds of 1080p. */
 export const MAX_WAITING_BYTES = 256 * 2 ** 20;
 
-/** What the thread of a take works on. */
+/** The `workerData` of a recording's worker thread. */
 export interface RecorderWork {
   settings: VideoSettings;
-  /** A `CameraSignal`: it runs when the encoder has started, and has ended when the file is complete. */
+  /** A `CameraSignal`: running once the encoder has started, ended once the file is complete. */
   signal: SharedArrayBuffer;
-  /** `TakeCounters`. */
+  /** `RecordingCounters`. */
   counters: SharedArrayBuffer;
-  /** The camera's `FrameStore`; without one the frames come as messages. */
+  /** The camera's `FrameStore`. Without one, frames arrive as messages. */
   frames?: SharedArrayBuffer;
 }
 
-export interface HandedFrame {
+export interface ExternalFrame {
   pixels: Uint8Array;
   format: PixelFormat;
-  /** In 100 ns from the first frame. */
+  /** Time since the first frame, in units of 100 ns. */
   time: number;
 }
 
@@ -27,8 +27,8 @@ const WRITTEN = 0;
 const DROPPED = 1;
 const DURATION_MS = 2;
 
-/** How far a take has come, readable from any thread. */
-export class TakeCounters {
+/** The progress of a recording, readable from any thread. */
+export class RecordingCounters {
   readonly memory: SharedArrayBuffer;
   readonly #words: Int32Array;
 
@@ -49,7 +49,7 @@ export class TakeCounters {
     return Atomics.load(this.#words, DURATION_MS);
   }
 
-  /** The encoder has taken the frame of this time, in 100 ns. */
+  /** The encoder has accepted the frame with this timestamp, in units of 100 ns. */
   written(time: number): void {
     Atomics.add(this.#words, WRITTEN, 1);
     Atomics.store(this.#words, DURATION_MS, Math.round(time / 10_000));
@@ -59,7 +59,7 @@ export class TakeCounters {
     Atomics.add(this.#words, DROPPED, 1);
   }
 
-  /** The file has the last word: what an encoder took before it died may never have reached it. */
+  /** The file's counts are authoritative: an encoder that died may not have written all the frames that it accepted. */
   finished({ frames, durationMs }: FinishedVideo): void {
     Atomics.store(this.#words, WRITTEN, frames);
     Atomics.store(this.#words, DURATION_MS, Math.round(durationMs));

@@ -9,7 +9,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A service whose microscope already shows its picture on a port. */
+/** A service whose microscope already streams to a port. */
 async function streaming(microscope = new Microscope()) {
   const opened = openCameraService(microscope);
   const port = new FakePort();
@@ -19,7 +19,7 @@ async function streaming(microscope = new Microscope()) {
   return { ...opened, ...result, microscope, port };
 }
 
-test("a stop and a new selection are two sessions apart, and the page's port outlives both", async () => {
+test("a stop and a new selection each increment the session id, and the preview port survives both", async () => {
   const { service, statuses, port, microscope, sessionId, camera } = await streaming();
   service.stopCamera();
   expect(microscope.running).toBeNull();
@@ -34,14 +34,14 @@ test("a stop and a new selection are two sessions apart, and the page's port out
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("a stop without a camera overtakes and tells nobody but the quality indicator", () => {
+test("a stop without a camera supersedes running operations and only hides the quality indicator", () => {
   const { service, sent } = openCameraService(new Microscope());
   service.stopCamera();
   expect(sent).toEqual([["camera:quality", null]]);
   expect(service.core.open.cameraSessionId).toBe(0);
 });
 
-test("a device that does not confirm its release is given up all the same", async () => {
+test("the stop completes even if the device does not confirm its release", async () => {
   const { service, statuses, microscope } = await streaming();
   microscope.cameraStopCapture = () => {
     throw new Error("driver hangs");
@@ -51,7 +51,7 @@ test("a device that does not confirm its release is given up all the same", asyn
   expect(service.core.open.selectedCamera).toBeNull();
 });
 
-test("identical selections share one opening, unless a stop came between them", async () => {
+test("identical selections are coalesced unless a stop came between them", async () => {
   const microscope = new Microscope();
   const { service, statuses } = openCameraService(microscope);
   const [first, second] = [service.selectCamera(), service.selectCamera()];
@@ -67,7 +67,7 @@ test("identical selections share one opening, unless a stop came between them", 
   expect(microscope.running).not.toBeNull();
 });
 
-test("choosing what already streams restarts nothing and says that it is ready", async () => {
+test("selecting the streaming camera restarts nothing and reports ready", async () => {
   const { service, statuses, microscope, camera, format } = await streaming();
   const before = microscope.calls.length;
   const { width, height, formatIndex } = format;
@@ -80,7 +80,7 @@ test("choosing what already streams restarts nothing and says that it is ready",
   expect((await service.selectCamera({ key: camera.key })).sessionId).toBe(3);
 });
 
-test("a chosen size without its index opens in the best mode of that size", async () => {
+test("a size without a format index opens in the best mode of that size", async () => {
   const { service } = openCameraService(new Microscope());
   const [camera] = await service.listCameras();
   const { format } = await service.selectCamera({
@@ -105,7 +105,7 @@ test.each([
   ["directshow", starts("YUY2 native"), "NV12 YUY2", ""],
   ["directshow", starts("MJPG converted"), "NV12 YUY2 MJPG", "NV12 YUY2 MJPG"],
   ["linux-v4l2", starts("NV12 converted"), "", "NV12"],
-])("on %s a camera is tried in its own format first", async (backend, startResult, native, converted) => {
+])("on %s the camera's native format is tried first", async (backend, startResult, native, converted) => {
   const microscope = new Microscope(backend, [{ ...MICROSCOPE, formats: ALL_MODES }]);
   microscope.startResult = startResult;
   const { service } = openCameraService(microscope);
@@ -120,7 +120,7 @@ test.each([
   expect(service.diagnostics().preview.activeNativeOutput).toBe(converted === "" && format.type !== "RGB32");
 });
 
-test("a camera that nothing can start is released, and the user reads what to do", async () => {
+test("a camera that fails every start attempt is released, with advice in the error", async () => {
   const microscope = new Microscope();
   microscope.startResult = () => -16;
   const { service, statuses } = openCameraService(microscope);
@@ -130,7 +130,7 @@ test("a camera that nothing can start is released, and the user reads what to do
   expect(statuses()).toEqual(["connecting 1", "stopped 1"]);
 });
 
-test("a producer that throws fails the attempt, not the program", async () => {
+test("a producer that throws fails only the start attempt", async () => {
   const microscope = new Microscope();
   microscope.cameraPreviewStart = () => {
     throw new Error("no memory");
@@ -140,7 +140,7 @@ test("a producer that throws fails the attempt, not the program", async () => {
   expect(microscope.running).toBeNull();
 });
 
-test("thirty failures in a row end a camera, a frame between them does not", async () => {
+test("thirty consecutive failures stop the camera; a valid frame resets the count", async () => {
   const { microscope, service, statuses, payloads } = await streaming();
   const broken = () => ({ result: -5 });
   const whole = microscope.read;
@@ -176,7 +176,7 @@ test.each([
   expect(statuses().at(-1)).toBe(expected);
 });
 
-test("a camera that exceptions end says so like any other", async () => {
+test("repeated exceptions are reported as a disconnect", async () => {
   const { microscope, statuses } = await streaming();
   microscope.read = () => {
     throw new Error("driver gone");
@@ -185,7 +185,7 @@ test("a camera that exceptions end says so like any other", async () => {
   expect(statuses().slice(2)).toEqual(["recovering 1", "fatal 1", "stopped 1"]);
 });
 
-test("a camera that falls silent after its first frame is lost after three seconds", async () => {
+test("a camera that stalls after its first frame is disconnected after three seconds", async () => {
   const { microscope, statuses } = await streaming();
   microscope.silentSince = performance.now();
   vi.advanceTimersByTime(2900);
@@ -194,7 +194,7 @@ test("a camera that falls silent after its first frame is lost after three secon
   expect(statuses().slice(2)).toEqual(["fatal 1", "stopped 1"]);
 });
 
-test("a camera without a first frame has half a minute, begun anew when the window comes back", async () => {
+test("the first-frame timeout is 30 seconds and restarts when the window is restored", async () => {
   const microscope = new Microscope();
   microscope.silentSince = 0;
   const { service, statuses, payloads } = openCameraService(microscope);
@@ -229,7 +229,7 @@ test("a native stream that fails is restarted once with converted output", async
   expect(statuses().slice(4)).toEqual(["fatal 1", "stopped 1"]);
 });
 
-test("a take is finished while its camera still runs, whatever ends the capture", async () => {
+test("a recording is finalized before its camera is released, whatever stops the camera", async () => {
   const microscope = new Microscope("directshow", [{ ...MICROSCOPE, formats: ALL_MODES }]);
   const { service, sessionId, camera } = await streaming(microscope);
   const outputs: (boolean | undefined)[] = [];
@@ -242,7 +242,7 @@ test("a take is finished while its camera still runs, whatever ends the capture"
   expect(outputs).toEqual([true, false]);
 });
 
-test("a snapshot button takes one picture for each press", async () => {
+test("the snapshot button triggers once per press", async () => {
   const microscope = new Microscope("directshow", [{ ...MICROSCOPE, formats: ALL_MODES }]);
   let pressedAt = 0;
   Object.assign(microscope, {
@@ -258,7 +258,7 @@ test("a snapshot button takes one picture for each press", async () => {
   expect(payloads("camera:hardware-trigger")).toEqual([trigger, trigger]);
 });
 
-test("shut-down finishes every step and reports the first that failed", async () => {
+test("shutdown runs every step and reports the first failure", async () => {
   const { service, port, microscope, payloads, contents } = await streaming();
   const { send } = contents;
   contents.send = (channel, payload) => {

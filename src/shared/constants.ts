@@ -73,7 +73,7 @@ export const FORCE_KILL_AFTER_SHUTDOWN_MS = 10_000;
 
 // Addresses
 export const LOCAL_HOST = "127.0.0.1";
-/** Names under `.localhost` never leave the computer; nothing listens here, the program answers by itself. */
+/** Names under `.localhost` never leave the computer. No server listens here: the program intercepts the requests. */
 export const LOCAL_WEB_HOST = "web.vistrel.localhost";
 export const LOCAL_API_BASE_URL = `https://${LOCAL_WEB_HOST}/api`;
 export const LOCAL_WEB_BASE_URL = `https://${LOCAL_WEB_HOST}/web/`;

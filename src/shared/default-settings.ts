@@ -2,7 +2,7 @@ import type { AppSettings } from "./contract/settings.ts";
 import { DEFAULT_PROXY_BYPASS_RULES } from "./proxy-settings.ts";
 import { DEFAULT_PRESET } from "./video-recording-quality.ts";
 
-/** In the order in which the settings file shows them. Copied, never changed. */
+/** In the key order of the settings file. Copy before modifying. */
 export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
   includeWifiCameras: false,
   autoAdvancePhotos: true,

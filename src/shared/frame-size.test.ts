@@ -13,13 +13,13 @@ test.each([
   expect(safeCameraFramePixels(width, height)).toBe(pixels);
 });
 
-test("buffers follow the bytes of a pixel", () => {
+test("buffer sizes follow the bytes per pixel", () => {
   expect(safeCameraFrameBytes(1920, 1080)).toBe(8_294_400);
   expect(safeCameraFrameBytes(1920, 1080, 3, 2)).toBe(3_110_400);
   expect(safeCameraFrameBytes(8192, 4882, 5)).toBe(0);
 });
 
-test("a mode needs a whole size and a sane rate", () => {
+test("a mode needs integer dimensions and a plausible frame rate", () => {
   const size = { width: 640, height: 480 };
   expect(safeCameraFormat({ ...size, frameRate: 0 })).toBe(true);
   for (const frameRate of [-1, 1001, Number.NaN, undefined]) {

@@ -1,6 +1,6 @@
 import type { CaptureMeasurement } from "./contract/index.ts";
 
-/** Keeps what can be measured of a list that came from the other side or from a file. */
+/** Keeps the valid measurements of a list that came from the other process or from a file. */
 export function normalizeMeasurements(value: unknown): CaptureMeasurement[] {
   if (!Array.isArray(value)) return [];
   return value.flatMap((entry) => {
@@ -11,7 +11,7 @@ export function normalizeMeasurements(value: unknown): CaptureMeasurement[] {
   });
 }
 
-// An object or a missing member is no coordinate, though Number() would make some of them one.
+// An object or a missing member is not a coordinate, although Number() would convert some of them.
 function coordinate(value: unknown): number {
   return value === undefined || (typeof value === "object" && value !== null) ? Number.NaN : Number(value);
 }

@@ -25,7 +25,7 @@ test.each([
   ["two words", null, null],
   ["", null, null],
   [5, null, null],
-])("the address %j reads %j", (typed, url, endpoint) => {
+])("the proxy URL %j is parsed as %j", (typed, url, endpoint) => {
   expect(normalizeProxyUrl(typed)).toBe(url);
   expect(proxyEndpoint(typed)).toEqual(endpoint);
 });
@@ -37,7 +37,7 @@ test("the program's own hosts are always reached directly", () => {
   );
 });
 
-test("stored settings and what the sessions make of them", () => {
+test("stored settings and the resulting session configuration", () => {
   const stored = {
     proxyMode: "manual",
     proxyUrl: "https://p.example:9",
@@ -80,7 +80,7 @@ test.each([
   else save();
 });
 
-test("a resolved route loses its credentials", () => {
+test("credentials are removed from a resolved route", () => {
   const route = " proxy  ana:x@p.example:1 ; direct;; SOCKS5 s.example:2; FTP f.example; HTTPS ana@ ";
   expect(normalizeResolvedProxyRoute(route)).toBe("PROXY p.example:1; DIRECT; SOCKS5 s.example:2");
   expect(normalizeResolvedProxyRoute("DIRECT;".repeat(10))).toBe(Array(8).fill("DIRECT").join("; "));

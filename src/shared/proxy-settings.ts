@@ -42,7 +42,7 @@ export class ProxySettingsError extends Error {
 }
 
 export const ALLOWED_PROXY_PROTOCOLS: readonly string[] = ["http:", "https:", "socks4:", "socks5:"];
-/** The program's own loopback services must never be asked for through a proxy. */
+/** The program's own loopback services must never be reached through a proxy. */
 export const REQUIRED_BYPASS_RULES: readonly string[] = ["<local>", "localhost", "127.0.0.1", "[::1]"];
 export const DEFAULT_PROXY_BYPASS_RULES = REQUIRED_BYPASS_RULES.join(",");
 
@@ -68,7 +68,7 @@ export function normalizeProxyBypassRules(value: unknown): string {
   return [...entries, ...REQUIRED_BYPASS_RULES.filter((rule) => !present.has(rule))].join(",");
 }
 
-/** A stored manual mode without a usable address, such as one edited by hand, counts as the system's. */
+/** A stored manual mode without a valid URL, for example after editing by hand, falls back to "system". */
 export function normalizeStoredProxySettings(stored: StoredProxySettings): ProxySettings {
   const mode = normalizeProxyMode(stored.proxyMode);
   const url = normalizeProxyUrl(stored.proxyUrl);
@@ -123,7 +123,7 @@ export function sessionProxyConfig(settings: ProxySettings): SessionProxyConfig 
   };
 }
 
-/** A route as proxy auto-configuration writes it, without the credentials that it may carry. */
+/** A route in proxy auto-configuration (PAC) syntax, without credentials. */
 export function normalizeResolvedProxyRoute(value: unknown): string | null {
   const entries = text(value, 4_096)
     .split(";")

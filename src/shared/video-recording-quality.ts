@@ -1,4 +1,4 @@
-// What a recording's bitrate preset means. The recorder and the Settings dialog must agree to the last digit.
+// Recording bitrate presets, shared so that the recorder and the Settings dialog compute identical values.
 
 export interface VideoRecordingQualityPreset {
   readonly id: number;
@@ -29,7 +29,7 @@ export function targetBitrate(preset: unknown, width: unknown, height: unknown, 
   const id = normalizePreset(preset);
   const { baseMbps } = PRESETS[id - 1]!;
   const pixels = isSize(width) && isSize(height) ? width * height : REFERENCE_PIXELS;
-  // The order of the steps counts: another one rounds some rates to another tenth.
+  // The order of operations matters: another order rounds some rates differently.
   const mbps = baseMbps * (pixels / REFERENCE_PIXELS) * (recordingFrameRate(fps) / REFERENCE_RATE);
   const target =
     id === DEFAULT_PRESET

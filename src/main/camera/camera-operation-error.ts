@@ -1,7 +1,7 @@
 const CODE = "CAMERA_OPERATION_SUPERSEDED";
 const NAME = "CameraOperationSupersededError";
 
-/** A newer device action has overtaken the one that fails with this: expected, and never reported. */
+/** Thrown by an operation that a newer device action has superseded. Expected, and never reported as a crash. */
 export class CameraOperationSupersededError extends Error {
   override readonly name = NAME;
   readonly code = CODE;

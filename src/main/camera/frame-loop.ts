@@ -135,7 +135,7 @@ export class FrameLoop {
     this.#pollDevice(open.selectedCamera, now);
   }
 
-  /** False when the camera was restarted or given up, which ends the poll. */
+  /** False if the camera was restarted or stopped, which ends the poll. */
   #readFrame(now: number): boolean {
     const { producer, progress, firstFrame } = this.#needs;
     const read = producer.readFrame();

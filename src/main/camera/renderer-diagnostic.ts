@@ -6,7 +6,7 @@ const MAX_KEY_LENGTH = 80;
 const MAX_CODE_LENGTH = 120;
 const MAX_TEXT_LENGTH = 1000;
 
-/** Brings a report of the page into a shape and size that may go into the log. */
+/** Validates and truncates a diagnostic from the page so that it can be logged. */
 export function readRendererDiagnostic(payload: Partial<CameraRendererDiagnostic> | null | undefined) {
   const { severity } = payload ?? {};
   return {

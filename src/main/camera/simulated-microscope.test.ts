@@ -2,8 +2,8 @@ import { openCaptureLayer } from "@quillon/framekit";
 import { expect, test } from "vitest";
 import { FakePort, openCameraService } from "../../../test/microscope.ts";
 
-// The capture layer itself, on its own time: what the other tests' microscope imitates has to hold here too.
-test("a microscope that starts in one way only streams in that way until its cable is pulled", async () => {
+// Uses the real capture layer in real time, to check the behaviour that the other tests' fake microscope imitates.
+test("a microscope with a single working output streams through it until it is unplugged", async () => {
   const layer = openCaptureLayer({
     simulation: JSON.stringify({
       backend: "directshow",

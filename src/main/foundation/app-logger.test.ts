@@ -22,7 +22,7 @@ afterEach(() => {
 
 const logFile = (name: string) => readFileSync(join(folder, "logs", name), "utf8");
 
-describe("a line", () => {
+describe("a log line", () => {
   const self: Record<string, unknown> = {};
   self.self = self;
   const error = Object.assign(new RangeError("too far"), { stack: " at x \n", code: "E1" });
@@ -55,7 +55,7 @@ describe("a line", () => {
   });
 });
 
-test("each day and each 5 MiB have a file of their own, and ten remain", () => {
+test("files rotate daily and at 5 MiB, and ten are kept", () => {
   const log = logger.createLogger("a");
   mkdirSync(join(folder, "logs"));
   writeFileSync(join(folder, "logs", "api.log"), "not ours");

@@ -35,7 +35,7 @@ export function createLogger(scope: string): ScopedLogger {
   return { debug: at("debug"), info: at("info"), warn: at("warn"), error: at("error") };
 }
 
-/** Where the log folder lies. Call it before the first line: that line fixes the folder for the run. */
+/** Sets the parent of the log folder. Call before the first log line, which fixes the folder for the run. */
 export function logUnder(userDataFolder: string): void {
   parentFolder = userDataFolder;
 }
@@ -44,7 +44,7 @@ export function getAppLogDiagnostics(): AppLogDiagnostics {
   return openRuntime().diagnostics;
 }
 
-/** What a log line tells of any thrown value. */
+/** Converts any thrown value into a log payload. */
 export function describeError(value: unknown): ErrorDescription {
   if (value instanceof Error) return errorRecord(value);
   return { message: safeString(value) || asText(value) };
@@ -99,7 +99,7 @@ function write(level: LogLevel, scope: string, message: string, payload: unknown
   }
 }
 
-/** Lines are appended at once, so that the last ones before a crash are in the file. */
+/** Lines are appended synchronously, so that the last ones before a crash are in the file. */
 function openDailyFiles(folder: string): (line: string, time: Date) => void {
   const makeFolder = () => mkdirSync(folder, { recursive: true, mode: 0o700 });
   makeFolder();
@@ -151,7 +151,7 @@ function payloadText(payload: unknown): string {
   }
 }
 
-/** `this` is the holder: buffers and dates have turned themselves into plain values before `value` arrives. */
+/** Reads the raw value from `this`, because `toJSON` has already converted buffers and dates in `value`. */
 function replaceUnwritable(this: unknown, key: string, value: unknown): unknown {
   const raw = (this as Record<string, unknown>)[key];
   if (typeof raw === "bigint") return raw.toString();

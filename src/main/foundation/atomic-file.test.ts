@@ -73,7 +73,7 @@ test.runIf(process.platform !== "win32").each(writes)(
   },
 );
 
-/** Lists the writes, flushes and renames of both `fs` APIs from now on, in the order in which they complete. */
+/** Records the writes, flushes and renames of both `fs` APIs, in order of completion. */
 async function recordDiskSteps(): Promise<string[]> {
   const steps: string[] = [];
   const nameOf = (path: unknown) =>
@@ -106,10 +106,10 @@ async function recordDiskSteps(): Promise<string[]> {
   return steps;
 }
 
-describe("when a step on the disk fails", () => {
+describe("when a file operation fails", () => {
   const STEPS = ["writeFile", "link", "copyFile", "rename", "rm", "open", "fsync"] as const;
 
-  /** The `nth` call from now on fails, whichever it is. Answers whether it came to that. */
+  /** Makes the `nth` file operation from now on fail, and reports whether that call was reached. */
   function failStep(nth: number): { error: Error; reached: () => boolean } {
     const error = Object.assign(new Error("input/output error"), { code: "EIO" });
     let calls = 0;
@@ -143,7 +143,7 @@ describe("when a step on the disk fails", () => {
     ["one file", async (a: string) => atomicWriteFile(join(folder, "a"), a)],
   ] as const;
 
-  test.each(both)("%s is wholly new or wholly old, whichever step it is", async (_, write) => {
+  test.each(both)("%s is entirely new or entirely old, whichever operation fails", async (_, write) => {
     let failures = 0;
     for (let nth = 1; ; nth += 1) {
       fs.writeFileSync(join(folder, "a"), "old a");
@@ -160,14 +160,14 @@ describe("when a step on the disk fails", () => {
       } else {
         expect(a).toBe("new a");
       }
-      // A failed removal may leave a hidden sibling; everything else tidies up after itself.
+      // A failed removal may leave a hidden sibling; every other failure is cleaned up.
       expect(Object.keys(rest).every((name) => name.startsWith("."))).toBe(true);
       for (const name of Object.keys(rest)) fs.rmSync(join(folder, name));
     }
     expect(failures).toBeGreaterThanOrEqual(3);
   });
 
-  test("a file that was not there before is taken away again", () => {
+  test("a newly created file is removed again", () => {
     fs.writeFileSync(join(folder, "b"), "old b");
     const rename = fs.renameSync;
     vi.spyOn(fs, "renameSync")
@@ -180,7 +180,7 @@ describe("when a step on the disk fails", () => {
     expect(contents()).toEqual({ b: "old b" });
   });
 
-  test("a drive without links is backed up by copying", () => {
+  test("a drive without hard links is backed up by copying", () => {
     vi.spyOn(fs, "linkSync").mockImplementation(() => {
       throw Object.assign(new Error("no links"), { code: "EPERM" });
     });
@@ -190,7 +190,7 @@ describe("when a step on the disk fails", () => {
   });
 });
 
-test("a kill at any moment of 1,000 settings and file writes leaves every file whole", async () => {
+test("a kill at any moment of 1,000 settings and file writes leaves every file intact", async () => {
   const program = join(folder, "writer.mjs");
   await build({
     stdin: { contents: ENDLESS_WRITER, resolveDir: import.meta.dirname, loader: "ts" },
@@ -228,7 +228,7 @@ const ENDLESS_WRITER = `
   }
 `;
 
-/** Answers how many files were written before the end. */
+/** Returns how many files were written before the kill. */
 async function runAndKill(program: string): Promise<number> {
   const child = spawn(process.execPath, [program, folder], {
     env: { ...process.env, HOME: folder, TMPDIR: folder },

@@ -26,18 +26,18 @@ export function atomicWriteFileSync(targetPath: string, data: string | Uint8Arra
   atomicWriteFilePairSync([{ targetPath, data }]);
 }
 
-/** All of the files are new afterwards, or, when it throws, all are old. */
+/** Replaces all of the files, or none if it throws. */
 export function atomicWriteFilePairSync(entries: readonly WriteEntry[]): void {
   const steps = replaceFiles(entries, syncDisk, false);
   while (!steps.next().done);
 }
 
-/** Makes new and changed names in a folder outlast a power cut. */
+/** Flushes a directory, so that new and renamed entries survive a power cut. */
 export function flushFolderSync(path: string): void {
   syncDisk.flushFolder(path);
 }
 
-/** Makes a folder and its missing parents. A file is only as safe as the names of the folders above it. */
+/** Creates a folder and its missing parents, and flushes each new directory entry. */
 export function makeFolderSync(path: string): void {
   const first = fs.mkdirSync(path, { recursive: true });
   for (let made = path; first && made.length >= first.length; made = dirname(made))
@@ -46,18 +46,18 @@ export function makeFolderSync(path: string): void {
 
 const lastWrites = new Map<string, Promise<void>>();
 
-/** The steps on the disk, as plain calls or as promises. */
+/** The file operations, either synchronous or asynchronous. */
 interface Disk<Done> {
   create(path: string, data: string | Uint8Array, mode?: number): Done;
   link(path: string, newPath: string): Done;
   copy(path: string, newPath: string): Done;
   rename(path: string, newPath: string): Done;
-  /** A file that is not there counts as removed. */
+  /** Ignores a missing file. */
   remove(path: string): Done;
   flushFolder(path: string): Done;
 }
 
-/** Written once for both kinds of disk: what a step returns is yielded, and the runner waits where it must. */
+/** Shared by the synchronous and asynchronous writes: each operation's result is yielded, and `runAsync` awaits it. */
 function* replaceFiles<Done>(
   entries: readonly WriteEntry[],
   disk: Disk<Done>,
@@ -99,14 +99,14 @@ function* replaceFiles<Done>(
   }
 }
 
-/** Leaves the file under its name, so that there is no moment without one. False when there is no file. */
+/** Keeps the file in place, so that the path always exists. False if there is no file. */
 function* backUp<Done>(path: string, backup: string, disk: Disk<Done>): Generator<Done, boolean> {
   try {
     try {
       yield disk.link(path, backup);
     } catch (error) {
       if (isMissing(error)) return false;
-      // Memory sticks and some network drives know no links.
+      // USB drives and some network drives do not support hard links.
       yield disk.copy(path, backup);
     }
     return true;
@@ -180,7 +180,7 @@ const asyncDisk: Disk<Promise<void>> = {
   },
 };
 
-// Windows opens no folder as a file, and writes the change of a name to its journal by itself.
+// Windows cannot open a folder as a file, and journals renames itself.
 const foldersCanBeFlushed = process.platform !== "win32";
 
 function siblingOf(path: string, suffix: "tmp" | "bak"): string {
@@ -188,7 +188,7 @@ function siblingOf(path: string, suffix: "tmp" | "bak"): string {
   return join(dirname(path), `.${basename(path)}.${process.pid}.${Date.now()}.${random}.${suffix}`);
 }
 
-/** What the user closed to others stays closed. */
+/** The new file keeps the permissions of the file that it replaces. */
 function modeOf(path: string): number | undefined {
   const mode = fs.statSync(path, { throwIfNoEntry: false })?.mode;
   return mode && mode & 0o777;
@@ -198,7 +198,7 @@ function isMissing(error: unknown): boolean {
   return (error as NodeJS.ErrnoException).code === "ENOENT";
 }
 
-/** Some network drives refuse to flush a folder, and a folder may take files without being readable. */
+/** Some network drives refuse to flush a folder, and a writable folder may not be readable. */
 function isUnsupported(error: unknown): boolean {
   return ["EINVAL", "ENOTSUP", "ENOSYS", "EACCES"].includes((error as NodeJS.ErrnoException).code ?? "");
 }

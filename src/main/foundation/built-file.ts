@@ -1,4 +1,4 @@
-/** A bundle that stands beside the main process's own, such as a thread's; tests run from source. */
+/** Locates a bundle, such as a worker's, next to the main bundle, or in dist/ when tests run from source. */
 export function builtFile(name: string): URL {
   const runsFromSource = import.meta.url.endsWith(".ts");
   return new URL(runsFromSource ? `../../../dist/${name}` : name, import.meta.url);

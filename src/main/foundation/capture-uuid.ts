@@ -10,7 +10,7 @@ export function normalizeCaptureUuid(value: unknown): string {
   return /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(uuid) ? uuid : "";
 }
 
-/** Gives a record its UUID before an upload, and the same one at every later upload of this run. */
+/** Assigns a UUID to a record that has none, so that every upload in this run uses the same one. */
 export function ensureCaptureUuid(capture: CaptureRecord): CaptureRecord {
   const { metadata } = capture;
   metadata.captureUuid = normalizeCaptureUuid(metadata.captureUuid) || createCaptureUuid();

@@ -43,7 +43,7 @@ test("escaping", () => {
   expect(escapeHtml(`<a title="it's">&lt;`)).toBe("&lt;a title=&quot;it's&quot;&gt;&amp;lt;");
 });
 
-test("the contact line is a mail link, which the program opens: its window shows no other addresses", () => {
+test("the contact line is a mail link that opens outside the window", () => {
   for (const html of [buildLocalStackErrorHtml("de", appUrl), buildLocalApiCrashedHtml("de")]) {
     expect(html).toContain('<html lang="de">');
     expect(html).toMatch(/<a href="mailto:([^"]+)">\1<\/a>/);
@@ -56,7 +56,7 @@ test("the contact line is a mail link, which the program opens: its window shows
   }
 });
 
-test("choosing a folder restarts the program; cancelling gives the button back", async () => {
+test("choosing a folder restarts the program; cancelling enables the button again", async () => {
   const choose = vi.fn().mockResolvedValueOnce({ ok: true, data: { ok: false, message: "cancelled" } });
   const saveLocalConfig = vi.fn(never);
   const page = open(buildLocalStackErrorHtml("en", appUrl), {
@@ -82,7 +82,7 @@ test("choosing a folder restarts the program; cancelling gives the button back",
 test.each([
   ["rejected", () => Promise.reject(new Error("gone"))],
   ["answered with a failure", async () => ({ ok: false, error: "busy" })],
-])("a restart that is %s leaves no dead page", async (_, restart) => {
+])("a restart that is %s leaves the page usable", async (_, restart) => {
   const startPage = open(buildLocalStackErrorHtml("en", appUrl), { saveLocalConfig: restart });
   await startPage.click("btn-retry");
   expect(startPage.location.href).toBe(appUrl);
@@ -91,7 +91,7 @@ test.each([
   expect(crashedPage.location.reload).toHaveBeenCalledOnce();
 });
 
-test("a restart that is on its way leaves the page alone", async () => {
+test("a successful restart request leaves the page unchanged", async () => {
   const page = open(buildLocalApiCrashedHtml("en"), { restartApp: async () => ({ ok: true, data: {} }) });
   await page.click("btn-restart");
   expect(page.location.reload).not.toHaveBeenCalled();

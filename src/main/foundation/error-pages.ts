@@ -1,5 +1,5 @@
-// What the main window shows in local mode when the local services are not there to serve the page. The pages
-// act through the bridge object, which every document of the main window has.
+// The pages that the main window shows when the local services fail. They call the bridge object, which every
+// document of the main window has.
 import type { LanguageCode } from "../../shared/contract/settings.ts";
 import { mainText } from "./texts/index.ts";
 

@@ -1,4 +1,6 @@
-/** A condition of the user's state of work, such as a missing camera: answered to the page, never reported. */
+/**
+ * An error caused by the user's situation, such as a missing camera. Returned to the page, never reported as a crash.
+ */
 export class ExpectedUserError extends Error {
   override readonly name = "ExpectedUserError";
   /** Begins with "APP_ERROR_"; the page has a translated text for it. */

@@ -1,6 +1,6 @@
 import { safeString } from "./utils.ts";
 
-/** Reads like a browser's, with the program's version in place of the browser's minor one. */
+/** A browser-like User-Agent, with the program's version in place of the browser's minor version. */
 export function buildOrbelleHttpUserAgent(
   options: { appVersion?: string; platform?: string; arch?: string } = {},
 ): string {

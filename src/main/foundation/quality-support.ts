@@ -5,7 +5,7 @@ export interface QualitySupportStatus {
   reason: string;
 }
 
-/** The runtime of the quality models does not exist for every processor. */
+/** ONNX Runtime is not available for every platform. */
 export function qualitySupportStatus(
   platform: unknown = process.platform,
   arch: unknown = process.arch,

@@ -84,7 +84,7 @@ test("the same kind of error is reported once in 30 seconds, counted from the la
   expect(capture("a")).toBe(true);
 });
 
-test("dumps of the browser's graphics watchdog stay here, others leave", async () => {
+test("GPU watchdog dumps are dropped, other events are sent", async () => {
   const sentry = await load(endpoint);
   const { getGlobalScope } = await import("@sentry/core");
   sentry.initializeSentry({ disableSentry: false, appVersion: "1" });

@@ -20,12 +20,12 @@ export interface SentryDiagnostics {
 export interface SentryOptions {
   disableSentry: boolean;
   appVersion: string;
-  /** Asked for every report: the browser starts later than reporting does. */
+  /** Called for every report, because the browser starts after error reporting. */
   versions?: () => { browser?: string };
 }
 
 export interface SentryCaptureContext {
-  /** What was going on, such as "boot". */
+  /** The operation that failed, such as "boot". */
   scope?: string;
   extra?: Record<string, unknown>;
 }
@@ -46,7 +46,7 @@ const common = new Scope();
 let versions: SentryOptions["versions"];
 const lastCaptures = new Map<string, number>();
 
-/** Does its work once; later calls only answer the state. */
+/** Initializes once; later calls only return the diagnostics. */
 export function initializeSentry(options: SentryOptions): SentryDiagnostics {
   if (state.initialized) return getSentryDiagnostics();
   state.initialized = true;
@@ -89,7 +89,7 @@ export function clearSentryUser(): void {
   common.setUser(null);
 }
 
-/** True when the report is on its way. */
+/** True if the report was handed to the client. */
 export function captureSentryException(error: unknown, context: SentryCaptureContext = {}): boolean {
   if (!client) return false;
   const reported = error instanceof Error ? error : new Error(describeError(error).message.trim());
@@ -150,7 +150,7 @@ function startClient(): ServerRuntimeClient {
   return started;
 }
 
-/** Written when the browser ends a graphics process that hangs: a dump, but no crash of the program. */
+/** The browser writes such a dump when it kills an unresponsive GPU process. The program has not crashed. */
 function isGpuWatchdogDump(event: ErrorEvent): boolean {
   const files = [
     event.tags?.["DumpWithoutCrashing-file"],

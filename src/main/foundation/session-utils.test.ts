@@ -31,15 +31,15 @@ test.each([
   [{ finger: "L2", fingerSector: "NONE", timestamp: 0 }, "L2_2026_07_22_09_05_07.jpeg"],
   [{ finger: "../L 2/" }, ".._L_2_2026_07_22_09_05_07.jpeg"],
   [{ finger: "č" }, "_2026_07_22_09_05_07.jpeg"],
-])("%j is called %s", (capture, name) => {
+])("%j is named %s", (capture, name) => {
   expect(imageFileName(capture)).toBe(name);
 });
 
-test("underscores go before the cut", () => {
+test("underscores are trimmed before truncation", () => {
   expect(sanitizeFileName(`__${"a".repeat(119)}__b`)).toBe(`${"a".repeat(119)}_`);
 });
 
-test("session folders go where the user can write", () => {
+test("session folders are created in a writable location", () => {
   const app = { folders: { documents: join(root, "documents") } };
   expect(defaultSessionBaseFolder(app)).toBe(join(root, "documents/Vistrel"));
   expect(readdirSync(join(root, "documents"))).toEqual([]);
@@ -52,7 +52,7 @@ test("session folders go where the user can write", () => {
   expect(defaultSessionBaseFolder({ folders: {} })).toBe(join(root, "tmp/Vistrel"));
 });
 
-test("the user's own root is made, and passed over when it is no folder", () => {
+test("a custom root is created, or skipped if it is not a folder", () => {
   const app = { folders: { documents: join(root, "documents") } };
   const name = "Vistrel_Session_2026_07_22_09_05_07";
   const chosen = createSessionFolder(app, ` ${join(root, "new/place")} `);

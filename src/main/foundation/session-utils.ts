@@ -1,11 +1,12 @@
-// Where captures lie and what they are called: names that users see, send on and open again.
+// The locations and names of session folders and photo files. Users see these names, and sessions are reopened by
+// them.
 import { randomBytes } from "node:crypto";
 import { existsSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { makeFolderSync } from "./atomic-file.ts";
 
-/** What the desktop shell knows of the user's folders. */
+/** The user's folders, as reported by the desktop shell. */
 export interface UserFolders {
   folders: { documents?: string };
 }
@@ -65,7 +66,7 @@ function isUsable(folder: string): boolean {
   return !existsSync(folder) || canWriteToDirectory(folder);
 }
 
-/** Asked by writing: permissions alone say nothing about network drives, full disks or protected folders. */
+/** Tests by writing a file: permission bits say nothing about network drives, full disks or protected folders. */
 function canWriteToDirectory(folder: string): boolean {
   const probe = join(folder, `write_test_${Date.now()}_${randomBytes(6).toString("hex")}.tmp`);
   try {

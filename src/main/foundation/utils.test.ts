@@ -17,7 +17,7 @@ test("versions", () => {
   expect(compareSemver(parseSemver("1.10.0")!, parseSemver("1.9.5")!)).toBeGreaterThan(0);
 });
 
-test("addresses, commands and device ids", () => {
+test("URLs, commands and device ids", () => {
   expect([parseUrl("/api/"), parseUrl(" "), parseUrl(null)]).toEqual([null, null, null]);
   expect(parseUrl(" https://a.example ")?.host).toBe("a.example");
   expect(["mailto:", "file:", "HTTP:", "http"].map(isSafeExternalProtocol)).toEqual([
@@ -31,7 +31,7 @@ test("addresses, commands and device ids", () => {
   ).toEqual(["browser-backward", "browser-forward", "refresh", "constructor", ""]);
 });
 
-test("a corrected clock does not move the program's own time", () => {
+test("a change of the system clock does not affect nowMillis", () => {
   const before = nowMillis();
   expect(Math.abs(before - Date.now())).toBeLessThan(60_000);
   vi.spyOn(Date, "now").mockReturnValue(0);
@@ -53,7 +53,7 @@ test.each([
   expect(agent).toContain(version);
 });
 
-test("requests go out directly until the shell's network is there", async () => {
+test("requests use the plain client until the shell's network is available", async () => {
   const direct = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response("direct"));
   const init = { method: "HEAD" };
   expect(await (await networkFetch("https://a.example/", init)).text()).toBe("direct");

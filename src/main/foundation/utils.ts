@@ -17,8 +17,8 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 }
 
 /**
- * Milliseconds since the epoch that only ever move forward: a corrected clock must neither end a camera nor
- * freeze a reading.
+ * Monotonic milliseconds since the epoch. A change of the system clock must neither time out a camera nor freeze a
+ * reading.
  */
 export function nowMillis(): number {
   return Math.round(performance.timeOrigin + performance.now());

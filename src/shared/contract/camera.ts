@@ -213,7 +213,7 @@ export interface VideoProcAmpResult {
   flags?: number;
 }
 
-/** Names the camera and the opening of it that a request means; a pair that is no longer current is refused. */
+/** Identifies the camera and the camera session that a request is meant for. A stale pair is refused. */
 export interface CameraScope {
   cameraKey: string;
   sessionId: number;

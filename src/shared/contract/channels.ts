@@ -6,7 +6,7 @@ import type * as cloud from "./cloud.ts";
 import type * as quality from "./quality.ts";
 import type * as settings from "./settings.ts";
 
-/** Payload (undefined: none) and answer of every request channel. */
+/** The payload (undefined for none) and the response of every request channel. */
 export interface Requests {
   "app:bootstrap": [undefined, app.AppBootstrapData];
   "settings:get": [undefined, settings.AppSettings];

@@ -169,10 +169,10 @@ export type CloudViewEvent =
   | { type: "navigated"; url: string }
   | { type: "failed"; failure: CloudLoadFailure };
 
-/** What the web application tells of the page that it shows. */
+/** The web application's report about the page that it shows. */
 export interface CloudNavigationReport {
   path: string;
-  /** Only false says that it cannot show the page. */
+  /** Only an explicit false means that the web application cannot show the page. */
   ok?: boolean;
   error?: string;
 }

@@ -1,4 +1,4 @@
-/** What a failed request tells the page, gathered along the error's chain of causes. */
+/** The details of a failed request, collected from the error's chain of causes. */
 export interface IpcErrorDetails {
   name?: string;
   code?: string;
@@ -7,6 +7,6 @@ export interface IpcErrorDetails {
   retryAfterMs?: number;
 }
 
-/** The answer of every request channel: handlers never throw across the bridge. */
+/** The response of every request channel. Handlers never throw across the bridge. */
 export type IpcResult<T = unknown> =
   { ok: true; data?: T } | { ok: false; error: string; details?: IpcErrorDetails };

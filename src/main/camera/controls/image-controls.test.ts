@@ -3,7 +3,7 @@ import { Microscope, openCameraService } from "../../../../test/microscope.ts";
 
 const RANGE = { result: 0, min: 0, max: 100, step: 1, default: 50, caps: 3 };
 
-test("every control is listed with what the camera tells of it", async () => {
+test("every control is listed with the values that the camera reports", async () => {
   const microscope = Object.assign(new Microscope(), {
     VIDEOPROCAMP_BRIGHTNESS: 0,
     VIDEOPROCAMP_HUE: 2,

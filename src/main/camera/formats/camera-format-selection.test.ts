@@ -49,7 +49,7 @@ test.each([
   [["3840x2160@60 MJPG 32", "2048x1536@20 MJPG 41", "2000x1500@20 MJPG 40"], 41],
   [["3840x2160@60 MJPG 32", "2000x1500@20 MJPG 40"], 40],
   [["3840x2160@60 MJPG 32", "3840x2160@30 MJPG 31", "1920x1080@30 MJPG 19"], 32],
-])("a capillaroscope keeps the shape that its scale is known for: %s", (modes, expected) => {
+])("a capillaroscope prefers the aspect ratio that it is calibrated for: %s", (modes, expected) => {
   expect(bestFormat(modes.map(mode), "CAPILLAROSCOPE")?.formatIndex).toBe(expected);
 });
 
@@ -63,7 +63,7 @@ function plan(chosen: CameraFormat, formats: CameraFormat[], options = {}) {
   return attempts.map(({ phase, format }) => `${phase} ${format.formatIndex}`);
 }
 
-test("both ways out of a camera are tried at one rate before a slower one", () => {
+test("both delivery paths are tried at one frame rate before a slower rate", () => {
   expect(plan(NV12, [RGB, MJPG, YUY2, NV12])).toEqual([
     "native 22",
     "native 20",

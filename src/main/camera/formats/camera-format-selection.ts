@@ -10,16 +10,16 @@ export interface PreferredResolution {
 }
 
 export interface CameraFormatPreferences {
-  /** Exact sizes to take first, in order of preference. */
+  /** Exact sizes to try first, in order of preference. */
   preferredResolutions?: readonly PreferredResolution[];
   preferredWidth?: number;
   preferredHeight?: number;
-  /** Ranks pixel formats for a backend that hands them through unconverted. */
+  /** Ranks pixel formats for a backend that passes them through unconverted. */
   preferNativeYuv?: boolean;
 }
 
 export interface CameraAttemptPlanOptions {
-  /** The backend can hand the camera's own pixel format through. */
+  /** The backend can deliver the camera's own pixel format. */
   nativeOutput?: boolean;
   forceBgra?: boolean;
   supportsNativeOutput?: (format: CameraFormat) => boolean;
@@ -112,7 +112,7 @@ export function bestCameraFormat(
     if (match) return match;
   }
 
-  // A sharper picture that moves too slowly to aim with is worse than Full HD in real time.
+  // Full HD in real time is preferred to a larger mode that is too slow for aiming.
   const realtime = kept.filter(
     (format) => rateOf(format) >= REALTIME_PREVIEW_FPS && format.width * format.height >= FULL_HD_PIXELS,
   );
@@ -121,8 +121,8 @@ export function bestCameraFormat(
 }
 
 /**
- * The order in which a camera is tried in a chosen mode. Both delivery paths are tried at one rate before a
- * slower mode of the same size is accepted.
+ * The start attempts for a chosen mode, in order. Both delivery paths are tried at one frame rate before a slower
+ * mode of the same size.
  */
 export function buildCameraFormatAttemptPlan(
   chosen: CameraFormat,

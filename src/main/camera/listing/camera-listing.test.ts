@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { MICROSCOPE, Microscope, MODES, openCameraService } from "../../../../test/microscope.ts";
 import { emptyCameraListHint, FORMAT_PROBE_FAILED, probeLinuxVideoDevices } from "./linux-video-probe.ts";
 
-test("unsafe modes go and leave their places empty; a device that cannot be read costs only itself", async () => {
+test("unsafe modes are dropped without renumbering; an unreadable device is skipped", async () => {
   const huge = { ...MODES.small, width: 10_000 };
   const microscope = new Microscope("linux-v4l2", [
     { ...MICROSCOPE, name: "USB Webcam" },
@@ -44,7 +44,7 @@ test("a camera whose modes cannot be read counts as a format probe error", async
   expect(emptyCameraListHint(NONE, messages)).toContain("(1 format probe error)");
 });
 
-test("a backend that cannot scan gives an empty list with its reason, never an error", async () => {
+test("a failed scan gives an empty list with the reason instead of an error", async () => {
   const microscope = new Microscope();
   microscope.cameraInitialize = () => -3;
   const { service } = openCameraService(microscope);
@@ -53,7 +53,7 @@ test("a backend that cannot scan gives an empty list with its reason, never an e
   await expect(service.selectCamera()).rejects.toThrow("No camera available");
 });
 
-test("a listing closes the open camera, and the newer of two listings stands", async () => {
+test("a listing closes the open camera, and the newer of two listings wins", async () => {
   const microscope = new Microscope();
   const { service, statuses } = openCameraService(microscope);
   await service.selectCamera();
@@ -64,7 +64,7 @@ test("a listing closes the open camera, and the newer of two listings stands", a
   expect(statuses()).toEqual(["connecting 1", "stopped 1"]);
 });
 
-test("the video devices of a Linux computer are tried in the order of their numbers", () => {
+test("Linux video devices are probed in numeric order", () => {
   const folder = mkdtempSync(join(tmpdir(), "video-devices-"));
   try {
     for (const name of ["video10", "video2", "video", "myvideo1"]) writeFileSync(join(folder, name), "");
@@ -93,6 +93,6 @@ test.each([
   [{ ...NONE, busyPaths: ["/dev/video0", "/dev/video1"] }, [], "are busy: /dev/video0, /dev/video1. Close"],
   [NONE, [FORMAT_PROBE_FAILED, FORMAT_PROBE_FAILED, "other"], "(2 format probe errors)"],
   [NONE, ["other"], "No /dev/video* devices detected on Linux."],
-])("an empty list explains itself: %j", (probe, messages, hint) => {
+])("an empty list has a hint: %j", (probe, messages, hint) => {
   expect(emptyCameraListHint(probe, messages)).toContain(hint);
 });

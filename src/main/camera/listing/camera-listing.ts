@@ -20,7 +20,7 @@ import { shouldHideCameraFromApp } from "./camera-device-alias.ts";
 import { sortCameras } from "./camera-ranking.ts";
 import { emptyCameraListHint, FORMAT_PROBE_FAILED, probeLinuxVideoDevices } from "./linux-video-probe.ts";
 
-/** Calibration profiles of these units exist at 4:3 only: in another shape a picture would have no scale. */
+/** These units are calibrated at 4:3 only. Any other aspect ratio would have no scale. */
 const CAPILLAROSCOPE_PREFERRED_RESOLUTIONS = [
   { width: 2048, height: 1536 },
   { width: 2000, height: 1500 },
@@ -38,7 +38,7 @@ const NO_SCAN: CameraScanDiagnostics = {
 
 const log = createLogger("camera-service");
 
-/** Names a camera within one listing; positions, and so keys, change when cameras come and go. */
+/** Identifies a camera within one listing. Indexes, and thus keys, change when cameras are plugged in or out. */
 export function cameraKey(camera: Partial<CameraDescriptor> | null | undefined): string {
   if (!camera) return "";
   const name =
@@ -81,7 +81,7 @@ export class CameraListing {
     return this.availableCameras.find((camera) => camera.key === key) ?? null;
   }
 
-  /** Stops the open camera first: a scan may move every device to another position. */
+  /** Stops the open camera first, because a scan can change every device index. */
   async listCameras(): Promise<CameraDescriptor[]> {
     const { open, vendor } = this.#needs;
     if (open.selectedCamera) this.#needs.stopCamera();
@@ -188,7 +188,7 @@ export class CameraListing {
     return preferredFormat ? { ...camera, preferredFormat } : camera;
   }
 
-  /** The backend opens a mode by its place in its own list, so the places keep their gaps. */
+  /** The backend opens a mode by its index in the unfiltered list, so the indexes are kept. */
   #safeFormats(deviceIndex: number, deviceName: string): CameraFormat[] {
     const offered = this.#readFormats(deviceIndex).map((format, formatIndex) => ({
       ...format,

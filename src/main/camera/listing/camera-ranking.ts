@@ -71,7 +71,7 @@ export function isRelevantCamera(name: string): boolean {
   return !REJECTED_GENERIC_CAMERA_HINTS.some((hint) => normalized(name).includes(hint));
 }
 
-/** The lower, the sooner the camera is offered: microscopes first, webcams last. */
+/** Lower ranks are listed first: microscopes first, webcams last. */
 export function cameraRank(camera: RankedCamera, platform: string = process.platform): number {
   if (camera.source === "wifi") return -10;
   const name = camera.deviceName || camera.name;

@@ -1,7 +1,7 @@
 import { closeSync, openSync, readdirSync, statSync } from "node:fs";
 import type { LinuxVideoProbe } from "../../../shared/contract/camera.ts";
 
-/** Begins the message of a device that was skipped because its modes could not be read. */
+/** The message prefix for a device that was skipped because its modes could not be read. */
 export const FORMAT_PROBE_FAILED = "Could not read the camera formats";
 
 interface OpenResult {
@@ -21,12 +21,12 @@ export function canOpenDevice(path: string, mode: "r" | "r+"): OpenResult {
   try {
     closeSync(descriptor);
   } catch {
-    // The device did open, which is all that was asked.
+    // Only the result of opening the device matters.
   }
   return { ok: true, errorCode: "", errorMessage: "" };
 }
 
-/** Tells why a Linux computer may show no camera: whether its video devices exist and can be opened. */
+/** Checks whether the Linux video devices exist and can be opened, to explain an empty camera list. */
 export function probeLinuxVideoDevices(
   platform: string = process.platform,
   folder = "/dev",

@@ -6,7 +6,7 @@ export class CameraBackend {
   readonly cameraBackendName: string;
   readonly isDirectShowBackend: boolean;
   readonly isAvFoundationBackend: boolean;
-  /** Only these two hand the camera's own pixel format through when asked to. */
+  /** Only these two backends can deliver the camera's own pixel format on request. */
   readonly supportsNativeOutput: boolean;
   readonly #decodesJpeg: boolean;
 

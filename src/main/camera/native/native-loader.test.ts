@@ -29,7 +29,7 @@ function file(...path: string[]): string {
   return full;
 }
 
-test("only real files inside the installation count, and an earlier folder outranks an earlier name", () => {
+test("only regular files inside the installation count, and folder order precedes name order", () => {
   const [own, universal, all] = buildPackagedNativeDirCandidates(resources, "x64") as [
     string,
     string,
@@ -62,7 +62,7 @@ function layer(parts: Partial<CaptureLayer> = {}) {
 
 const installed = () => ({ installed: true, folders: { application: folder, resources } });
 
-test("an installed Windows copy never lets the search for its backend leave the installation", () => {
+test("an installed Windows copy never searches for its backend outside the installation", () => {
   const fallback = file("resources/natives/cnokhwa.dll");
   const addon = layer({ cameraBackend: () => "cnokhwa" });
   const { diagnostics, nativeDirs } = loadNativeStack(installed(), addon, "win32");
@@ -77,7 +77,7 @@ test("an installed Windows copy never lets the search for its backend leave the 
   expect(isForceCnokhwaRequested("win32", "true")).toBe(false);
 });
 
-test("a backend that does not start names itself and its reason", () => {
+test("a backend that fails to start is reported with its name and the reason", () => {
   const start = (parts: Partial<CaptureLayer>) => () => loadNativeStack(installed(), layer(parts), "win32");
   expect(start({ loadCameraBackend: () => false })).toThrow(
     "Failed to load camera backend (cdshow): Unknown camera backend load error",
@@ -87,7 +87,7 @@ test("a backend that does not start names itself and its reason", () => {
   );
 });
 
-test("an optional library that fails costs only itself", () => {
+test("a failing optional library does not fail the load", () => {
   const path = file("resources/natives/gscope.dll");
   file("resources/natives/dinolite.dll");
   const { diagnostics } = loadNativeStack(

@@ -9,7 +9,7 @@ import { safeString } from "../../foundation/utils.ts";
 
 export interface NativeStack {
   addon: CaptureLayer;
-  /** Where libraries are looked for, in this order. */
+  /** The library search path. */
   nativeDirs: string[];
   diagnostics: NativeStackDiagnostics;
 }
@@ -52,7 +52,7 @@ const LIBRARY_NAMES: Record<Library, { win32?: string[]; darwin?: string[]; linu
 
 const ARCHITECTURE_FOLDERS: Record<string, string> = { ia32: "x86", arm64: "arm64" };
 
-/** `name` is how messages call the backend's library. */
+/** `name` is the backend library's name in error messages. */
 const BACKENDS = {
   win32: { library: "cdshow", name: "cdshow", backend: "directshow" },
   darwin: { library: "videocapture", name: "videocapture", backend: "avfoundation" },
@@ -68,7 +68,7 @@ export function namesForLibrary(library: Library, platform: string = process.pla
   return LIBRARY_NAMES[library][systemOf(platform)] ?? [];
 }
 
-/** The first file found; an earlier folder outranks an earlier name. */
+/** The first file found. Folder order takes precedence over name order. */
 export function resolveLibraryPath(
   names: readonly string[],
   folders: readonly string[],
@@ -95,7 +95,7 @@ export function buildPackagedNativeDirCandidates(
   return [join(natives, architecture), join(natives, "universal"), natives];
 }
 
-/** An installed copy looks only inside its installation; a development run also beside the sources. */
+/** An installed copy searches only inside its installation; a development run also searches next to the sources. */
 export function buildNativeDirCandidates({ installed, folders }: Program): string[] {
   if (installed) return buildPackagedNativeDirCandidates(folders.resources);
   const bases = [process.cwd(), folders.application].flatMap((base) => [base, dirname(base)]);
@@ -122,8 +122,8 @@ export function buildCameraBackendLoadArguments(
 }
 
 /**
- * Starts the camera backend of this computer and offers the capture layer its optional libraries. Only a backend
- * that does not start is fatal; the makers' libraries are started later, so that the program never waits for them.
+ * Starts the camera backend and loads the optional libraries. Only a backend failure is fatal. Vendor SDKs are
+ * initialized later, so that start-up never waits for them.
  */
 export function loadNativeStack(
   program: Program,

@@ -36,7 +36,7 @@ export class PreviewProducer {
   /** The three buffers lent to a direct producer, else empty. */
   previewDirectViews: Uint8Array[] = [];
   lastPreviewSequence = 0;
-  /** A held frame keeps pointing into one of the two while the next is read into the other. */
+  /** Two buffers alternate: a held frame points into one while the next is read into the other. */
   #previewReadBuffers: Uint8Array[] = [];
   #previewReadBufferIndex = 0;
   readonly #needs: Needs;
@@ -124,7 +124,7 @@ export class PreviewProducer {
     return start();
   }
 
-  /** The newest frame, without waiting for one; nothing at all when the layer has no way to read frames. */
+  /** Reads the newest frame without waiting. Undefined if the capture layer has no function for reading frames. */
   readFrame(): FrameRead | undefined {
     const { index } = this.#needs.open.selectedCamera!;
     const native = this.#needs.native;

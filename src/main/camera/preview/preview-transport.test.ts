@@ -16,7 +16,7 @@ async function silentPage(microscope = new Microscope()) {
   return { ...opened, microscope, port, sequences, events: () => opened.payloads("camera:frame") };
 }
 
-test("one frame travels at a time, and any acknowledgement sends the held one", async () => {
+test("one frame is in flight at a time, and any acknowledgement sends the held frame", async () => {
   const { port, sequences, events } = await silentPage();
   vi.advanceTimersByTime(120);
   expect(sequences()).toEqual([1]);
@@ -45,7 +45,7 @@ test("a page that pauses for 600 ms misses only old frames", async () => {
   expect(events()).toEqual([]);
 });
 
-test("a page that stops answering loses its port once, and frames go on as paced events", async () => {
+test("an unresponsive port is closed once, and frames continue as throttled events", async () => {
   const { service, port, sequences, events } = await silentPage();
   const closed = vi.fn();
   port.on("close", closed);
@@ -66,7 +66,7 @@ test("a page that stops answering loses its port once, and frames go on as paced
   expect(events()).toHaveLength(sent);
 });
 
-test("a port that cannot be written to hands its frame over to an event", async () => {
+test("a frame that cannot be posted on the port is sent as an event", async () => {
   const { port, events } = await silentPage();
   port.post = () => {
     throw new Error("closed");
@@ -76,7 +76,7 @@ test("a port that cannot be written to hands its frame over to an event", async 
   expect(port.closed).toBe(true);
 });
 
-test("a lent slot goes back exactly once, as soon as its frame is copied or dropped", async () => {
+test("a direct slot is released exactly once, as soon as its frame is copied or dropped", async () => {
   const microscope = new Microscope("directshow", [{ ...MICROSCOPE, formats: [MODES.nv12] }]);
   const { port, service } = await silentPage(microscope);
   microscope.releasedSlots = [];
@@ -93,7 +93,7 @@ test("a lent slot goes back exactly once, as soon as its frame is copied or drop
   expect(microscope.releasedSlots.at(-1)).toBe("all");
 });
 
-test("what the capture layer leaves out or gets wrong travels in a safe form", () => {
+test("missing and invalid frame fields are normalized", () => {
   const { service } = openCameraService(new Microscope());
   const frame = { result: 0, data: new Uint8Array(4), width: 1, height: 1, bytesPerRow: 4 };
   const odd = { ...frame, pixelFormat: "rgb" as never, planeOffsets: [0, 1.5, -2], droppedFrames: -3.5 };

@@ -24,8 +24,8 @@ interface Needs {
 }
 
 /**
- * Carries frames to the page: over its message port, one frame in flight and at most one held, or without a port
- * as events, the newest frame only and at most one in an interval.
+ * Sends frames to the page. On the message port, one frame is in flight and at most one is held. Without a port,
+ * frames are sent as events: only the newest, and at most one per preview interval.
  */
 export class PreviewTransport extends EventEmitter<{ "port-closed": [] }> {
   previewIpcPort: PreviewPort | null = null;
@@ -43,7 +43,7 @@ export class PreviewTransport extends EventEmitter<{ "port-closed": [] }> {
     this.#needs = needs;
   }
 
-  /** While this lasts, reading another frame would only copy it in vain. */
+  /** Back-pressure flag: no frame should be read while it is set. */
   get queueFull(): boolean {
     return (
       this.previewIpcPort !== null && this.#previewIpcInFlightSince > 0 && this.#previewIpcPending !== null
@@ -110,8 +110,8 @@ export class PreviewTransport extends EventEmitter<{ "port-closed": [] }> {
   }
 
   /**
-   * True when the page has stopped acknowledging for good. Before that, an overdue acknowledgement costs the held
-   * frame, so that the stream goes on with a fresh one.
+   * True if the port is unresponsive. Before that, an overdue acknowledgement only drops the held frame, so that the
+   * stream resumes with a fresh one.
    */
   handlePreviewAckStall(): boolean {
     if (!this.previewIpcPort || this.#previewIpcInFlightSince === 0) return false;
@@ -127,7 +127,7 @@ export class PreviewTransport extends EventEmitter<{ "port-closed": [] }> {
     return true;
   }
 
-  /** Gives the port up; frames travel as events until the page attaches a new one. */
+  /** Closes the port. Frames are sent as events until the page attaches a new one. */
   enterIpcPreviewFallback(message: PreviewFrameMessage | null): void {
     if (message) this.#sendAsEvent(message);
     this.closeIpcPreviewPort();
@@ -161,7 +161,7 @@ export class PreviewTransport extends EventEmitter<{ "port-closed": [] }> {
     return message;
   }
 
-  /** Posting copies the bytes before it returns, so the frame's slot goes back at once. */
+  /** Posting copies the bytes synchronously, so the frame's slot is released immediately. */
   #postIpcPreviewPayload(message: PreviewFrameMessage): boolean {
     try {
       this.previewIpcPort!.post({ type: "frame", ...message });

@@ -9,7 +9,7 @@ function counter(value: number | undefined): number | null {
   return Number.isFinite(value) ? Math.max(0, Math.trunc(value!)) : null;
 }
 
-/** Follows the producer's own counters, which tell a silent camera from a page that is merely slow. */
+/** Tracks the producer's counters, which distinguish a stalled camera from a slow page. */
 export class ProducerProgress {
   lastPreviewProducerFrameCount = 0;
   /** When the frame count last rose; 0 when no producer runs. */
@@ -29,7 +29,7 @@ export class ProducerProgress {
     this.resetPreviewProducerProgress(0);
   }
 
-  /** True when the producer, which has delivered before, has made no frame for too long. */
+  /** True if the producer has stalled after delivering at least one frame. */
   notePreviewProducerTelemetry(read: FrameRead | undefined, now: number, hasDelivered: boolean): boolean {
     const produced = counter(read?.producedFrames);
     if (produced !== null && produced > this.lastPreviewProducerFrameCount) {
@@ -44,7 +44,7 @@ export class ProducerProgress {
     return now - this.#lastPreviewProducerProgressAt >= PREVIEW_PRODUCER_STALL_TIMEOUT_MS;
   }
 
-  /** One old failure comes back with every empty read; it is new only once. */
+  /** Every empty read repeats the last failure. Each failure is counted only once. */
   hasNewPreviewProducerFailure(read: FrameRead): boolean {
     const dropped = counter(read.droppedFrames);
     if (dropped === null) return true;

@@ -58,7 +58,7 @@ export class CameraSelection {
     this.#needs = needs;
   }
 
-  /** Joins an identical selection that is still running, unless a stop or a listing has overtaken it. */
+  /** Joins an identical selection that is still running, unless a stop or a listing has superseded it. */
   selectCamera(request: CameraSelectionRequest): Promise<CameraSelectionResult> {
     const { open } = this.#needs;
     const signature = cameraSelectionSignature(request);
@@ -91,7 +91,7 @@ export class CameraSelection {
     const format = this.#findFormat(camera, request);
     if (this.#isStreaming(camera, format)) return this.#answerStreaming();
 
-    // The system asks the user meanwhile; the start then succeeds or fails on its own.
+    // The system shows its permission prompt asynchronously; the start does not wait for it.
     const permission = native.cameraHasVideoCaptureAuth?.() ?? native.STATUS_AUTHORIZED;
     if (permission !== native.STATUS_AUTHORIZED) native.cameraAskVideoCaptureAuth?.();
 
@@ -181,7 +181,7 @@ export class CameraSelection {
     );
   }
 
-  /** Nothing is restarted, but a page that has just loaded learns that the picture runs. */
+  /** Restarts nothing, but repeats the status and the scale for a page that has just loaded. */
   #answerStreaming(): CameraSelectionResult {
     const { open, firstFrame } = this.#needs;
     const camera = open.selectedCamera!;

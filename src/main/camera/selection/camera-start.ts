@@ -16,7 +16,7 @@ export interface CameraFormatApplyOptions {
   /** Restart even when the mode is already streaming. */
   forceRestart?: boolean;
   forceBgra?: boolean;
-  /** Every start but the recovery's own grants one new recovery. */
+  /** Defaults to true: every start except the recovery's own allows one new recovery. */
   resetRuntimeFallback?: boolean;
   /** For the log. */
   reason?: string;
@@ -35,7 +35,7 @@ interface Needs
   readonly recorder: CameraRecorder;
 }
 
-/** Starts the selected camera, trying its delivery paths in order, and restarts it once on the compatible one. */
+/** Starts the selected camera, trying each delivery path in order, and falls back to BGRA once at run time. */
 export class CameraStart extends EventEmitter<{ recovering: [] }> {
   /** The camera's own pixel format is delivered, not BGRA. */
   activeNativeOutput = false;

@@ -44,7 +44,7 @@ test("without any file, every field has its default", () => {
   expect(Object.keys(config)).toHaveLength(22);
 });
 
-test("the built-in addresses answer nowhere", () => {
+test("the default URLs use reserved domains", () => {
   for (const address of [
     DEPLOYMENT.apiURL,
     DEPLOYMENT.webApplicationURL,
@@ -77,7 +77,7 @@ test("later files win key by key", () => {
   expect(loadAppConfig(app)).toMatchObject({ apiURL: "https://one.example/api/", auth0Domain: "other" });
   vi.stubEnv("ORBELLE_CONFIG_PATH", explicit);
   expect(loadAppConfig(app)).toMatchObject({
-    // An empty text wins over the earlier file, and then means the default.
+    // An empty string overrides the earlier file and then selects the default.
     apiURL: DEPLOYMENT.apiURL,
     auth0Domain: "two",
     auth0ClientId: DEPLOYMENT.auth0ClientId,
@@ -104,7 +104,7 @@ test.each([
 });
 
 test.each(["not an address", "localhost:8080", "mailto:ana@clinic.example"])(
-  "%s is no web address",
+  "%s is not a valid URL",
   (address) => {
     write("work/config.json", { apiURL: address, webApplicationURL: address });
     const { apiURL, webApplicationURL } = DEPLOYMENT;

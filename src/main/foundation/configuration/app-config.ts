@@ -45,7 +45,7 @@ export function saveUserLocalStorageDataDir(dataDir: string): string {
   const found = readJsonFile(path);
   const config = isRecord(found) ? found : undefined;
   if (!config && statSync(path, { throwIfNoEntry: false })) {
-    // Somebody's slip of the pen must not cost them the rest of their file.
+    // Keep a copy of an unparsable file, so that a typo does not cost the user their other settings.
     copyFileSync(path, join(dirname(path), `config.damaged-${formatDateForPath(new Date())}.json`));
   }
   mkdirSync(dirname(path), { recursive: true });
@@ -75,7 +75,7 @@ function readDevelopmentSources(app: Installation): Source {
     readJsonFile(resolveUserConfigPath()),
     explicitPath ? readExplicitSource(explicitPath) : undefined,
   ];
-  // Null leaves the earlier value; an empty text does not, and becomes the default afterwards.
+  // Null keeps the earlier value. An empty string overrides it and later selects the default.
   const given = sources.flatMap((source) =>
     Object.entries(source ?? {}).filter(([, value]) => value !== null),
   );
@@ -142,14 +142,14 @@ function toLocalApiRuntime(value: string): string {
 }
 
 function ensureTrailingSlash(address: string, fallback: string): string {
-  // "localhost:8080" parses too, as an address that can have no path.
+  // "localhost:8080" also parses, but as a URL that cannot have a path.
   if (!URL.canParse("/", address)) return fallback;
   const url = new URL(address);
   if (!url.pathname.endsWith("/")) url.pathname += "/";
   return url.href;
 }
 
-/** A list, a JSON list written as text, or words between commas. */
+/** Accepts an array, a JSON array in a string, or a comma-separated string. */
 function toStringArray(value: unknown): string[] {
   if (Array.isArray(value)) return value.map(safeString).filter(Boolean);
   const text = safeString(value);
@@ -157,7 +157,7 @@ function toStringArray(value: unknown): string[] {
     try {
       return toStringArray(JSON.parse(text));
     } catch {
-      // Brackets, but no list: read it as words.
+      // Not valid JSON: treat it as comma-separated.
     }
   }
   return text

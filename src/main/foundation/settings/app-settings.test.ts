@@ -16,11 +16,11 @@ import type { AppSettings } from "../../../shared/contract/settings.ts";
 import { AppSettingsStore } from "./app-settings.ts";
 import { defaultLanguageFromLocale, defaultSettings, normalizeSettings } from "./settings-rules.ts";
 
-describe("the rules", () => {
+describe("normalization", () => {
   const normalize = (raw: unknown, supported = true) =>
     normalizeSettings(raw, defaultSettings("de-AT"), supported);
 
-  test("anything that is no record gives the defaults, in the order of the file", () => {
+  test("a value that is not a record gives the defaults, in file order", () => {
     for (const raw of [undefined, null, 5, "x", [1, 2]])
       expect(normalize(raw)).toEqual(defaultSettings("de-AT"));
     expect(Object.keys(normalize({ zoom: 1 }))).toEqual(Object.keys(defaultSettings("en")));
@@ -74,7 +74,7 @@ describe("the rules", () => {
     ],
   ])("%j gives %j", (raw, expected) => {
     expect(normalize(raw)).toMatchObject(expected);
-    // What a rule has accepted, it accepts again: nothing drifts from one start to the next.
+    // Normalization is idempotent, so nothing drifts from one start to the next.
     expect(normalize(normalize(raw))).toEqual(normalize(raw));
     for (const key of Object.keys(expected)) {
       expect(normalize(raw)[key as keyof AppSettings]).toEqual(expected[key as keyof AppSettings]);
@@ -130,7 +130,7 @@ describe("the store", () => {
 
   const errors = () => vi.mocked(console.error).mock.calls.length;
   const stored = (path: string) => JSON.parse(readFileSync(path, "utf8"));
-  /** Nothing can be written where a folder has the file's name; that holds for the superuser too. */
+  /** A folder in place of the file makes writes fail, even for root. */
   const block = () => mkdirSync(join(file, "x"), { recursive: true });
   const unblock = () => rmSync(file, { recursive: true });
 
@@ -143,7 +143,7 @@ describe("the store", () => {
     expect(new AppSettingsStore("en", folder).get()).toEqual(changed);
   });
 
-  test("a caller's copy is its own", () => {
+  test("modifying a returned record does not affect the store", () => {
     const store = new AppSettingsStore("en", folder);
     store.update({ cameraMirroring: { a: { horizontal: true, vertical: false } } });
     store.get().cameraMirroring.a!.horizontal = false;
@@ -181,7 +181,7 @@ describe("the store", () => {
     expect(stored(file)).toEqual(store.get());
   });
 
-  test("the fallback comes back when the settings file is gone", () => {
+  test("the fallback file is restored when the settings file is missing", () => {
     block();
     new AppSettingsStore("en", folder).update({ language: "it" });
     unblock();
@@ -193,7 +193,7 @@ describe("the store", () => {
     expect(new AppSettingsStore("en", folder).get().language).toBe("es");
   });
 
-  test("the fallback folder is closed to others, and nobody else's is used", () => {
+  test("the fallback folder is private, and another user's folder is not used", () => {
     new AppSettingsStore("en", folder);
     expect(statSync(join(root, "vistrel-settings")).mode & 0o777).toBe(0o700);
 

@@ -14,8 +14,8 @@ export { QUALITY_ASSESSMENT_BENCHMARK_VERSION } from "./settings-rules.ts";
 const log = createLogger("main:app-settings");
 
 /**
- * The user's settings, in memory and in `settings.json`. Settings never stop the program: what cannot be read
- * counts as missing, and what cannot be written is kept for the run.
+ * The user's settings, in memory and in `settings.json`. File errors never stop the program: an unreadable file
+ * counts as missing, and changes that cannot be written are kept in memory.
  */
 export class AppSettingsStore {
   private readonly filePath: string;
@@ -34,12 +34,12 @@ export class AppSettingsStore {
     this.reload();
   }
 
-  /** A copy of its own for every caller. */
+  /** Returns a deep copy. */
   get(): AppSettings {
     return structuredClone(this.settings);
   }
 
-  /** Replaces the whole value of each given key, and saves. Maps are read, changed and given back whole. */
+  /** Replaces the whole value of each given key, and saves. To change a map entry, pass the whole map. */
   update(partial: Partial<AppSettings>): AppSettings {
     this.settings = this.normalize({ ...this.settings, ...partial });
     this.persistWithFallback();
@@ -55,7 +55,7 @@ export class AppSettingsStore {
     return this.get();
   }
 
-  /** At the end of the run: the settings file may be writable again, and only it is read at the next start. */
+  /** Call at shutdown to retry a failed write: the next start ignores the fallback if the settings file is readable. */
   close(): void {
     if (!this.writeFailed) return;
     try {

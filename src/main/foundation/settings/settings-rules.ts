@@ -1,5 +1,4 @@
-// Turns whatever a file or a caller gives into a whole settings record. A value that breaks its rule becomes
-// the default, not the value that was there before.
+// Normalizes any input into a complete settings record. An invalid value becomes the default, not the previous value.
 import { FINGER_SECTORS } from "../../../shared/constants.ts";
 import type { AppSettings, LanguageCode } from "../../../shared/contract/settings.ts";
 import { DEFAULT_SETTINGS } from "../../../shared/default-settings.ts";
@@ -24,7 +23,7 @@ export function defaultLanguageFromLocale(locale: string): LanguageCode {
   return (["de", "sk", "it", "es"] as const).find((code) => name.startsWith(code)) ?? "en";
 }
 
-/** The members stand in the order in which the settings file shows them. */
+/** The keys are in the order in which they are written to the settings file. */
 export function normalizeSettings(
   raw: unknown,
   defaults: AppSettings,
@@ -80,7 +79,7 @@ export function normalizeSettings(
   };
 }
 
-/** NaN when the value has no reading. Null, false and blank text read as 0. */
+/** NaN if the value is not numeric. Null, false and a blank string are read as 0. */
 function readNumber(value: unknown): number {
   if (value === null) return 0;
   return ["number", "string", "boolean"].includes(typeof value) ? Number(value) : Number.NaN;
@@ -186,7 +185,7 @@ function normalizeCameraMirroring(value: unknown): AppSettings["cameraMirroring"
   });
 }
 
-/** Keeps the entries that `normalize` accepts, up to `most`; a value that is no map gives an empty one. */
+/** Keeps up to `most` entries that `normalize` accepts. A value that is not a record gives an empty one. */
 function mapOf<T>(
   value: unknown,
   most: number,

@@ -1,4 +1,4 @@
-// The facts about the graphics hardware that explain a stalling picture: an old driver is the first suspect.
+// GPU details for the support report. An old driver is the most likely cause of a stalling preview.
 import type { GraphicsFacts } from "@vistrel/shell";
 import { describeError } from "../app-logger.ts";
 
@@ -44,7 +44,7 @@ function describeGraphics({ gpu, modelName }: GraphicsFacts): GpuDiagnostics {
   const driverAgeDays = driverAge(driverDate);
   return {
     devices: gpu.devices.map((device) => ({
-      // The browser names the device that draws as its renderer.
+      // The browser reports the active device as its GL renderer.
       active: device.deviceString !== "" && device.deviceString === attributes.glRenderer,
       name: text(device.deviceString),
       vendorId: hexadecimal(device.vendorId),

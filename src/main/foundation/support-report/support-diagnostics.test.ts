@@ -62,14 +62,14 @@ describe("text", () => {
     ["kept ?next=https%3A%2F%2Fclinic.org%3Faccess_token%3DS3CRET"],
     ["kept token[]=S3CRET"],
     ["kept ana:S3CRET@localhost"],
-  ])("keeps no secret of %s", (text) => {
+  ])("leaks no secret of %s", (text) => {
     const redacted = redactSupportText(text);
     expect(redacted).not.toMatch(/S3CRET|5300/);
     expect(redacted).toContain("kept");
     expect(redactSupportText(redacted)).toBe(redacted);
   });
 
-  test("knows a name and password in Base64 without the header's name", () => {
+  test("redacts Basic credentials without the header name", () => {
     const code = Buffer.from("ana:secret").toString("base64");
     expect(redactSupportText(`["Authorization","Basic ${code}"]`)).toBe(
       '["Authorization","Basic <redacted>"]',
@@ -88,7 +88,7 @@ describe("text", () => {
     ["/home/ana b", `?${new URLSearchParams({ path: "/home/ana b/x" })}`],
     ['/home/ana "b"', JSON.stringify('/home/ana "b"/x')],
     ["/home/ana", String.raw`"\u002fhome\u002fana"`],
-  ])("knows the folder %s in %s", (value, text) => {
+  ])("redacts the folder %s in %s", (value, text) => {
     const redacted = redactSupportText(text, [{ value, replacement: "<home $&>" }]);
     expect(redacted).toContain("<home $&>");
     expect(redacted).not.toMatch(/ana|Ana|n%C3/);
@@ -104,7 +104,7 @@ describe("text", () => {
   });
 
   test.each(["a", "a.", "%20", "token-", "\\", 'token"\\"['])(
-    "a long run of %j takes no long time",
+    "a long run of %j is processed quickly",
     (piece) => {
       const start = process.cpuUsage();
       redactSupportText(piece.repeat(160_000 / piece.length), [
@@ -115,7 +115,7 @@ describe("text", () => {
   );
 });
 
-test("values are bounded, and keys that name a credential lose their value", () => {
+test("values are bounded, and the values of credential keys are redacted", () => {
   let deep: unknown = "bottom";
   for (let level = 0; level < 11; level += 1) deep = { deep };
   const clean = sanitizeSupportValue({
@@ -162,7 +162,7 @@ describe("the report", () => {
       redactionPaths: [{ value: logDir, replacement: "<logs>" }],
     });
 
-  test("holds whole lines of the three newest logs, and no secret that the cut would have hidden", async () => {
+  test("contains complete lines of the three newest logs, and no secret split by truncation", async () => {
     const line = `x Authorization: Bearer ${"S3CRET".repeat(20)}\n`;
     for (const [index, name] of [
       "old.log",
@@ -185,14 +185,14 @@ describe("the report", () => {
     expect(gpu).toBeNull();
   });
 
-  test("says so when there are no logs to read", async () => {
+  test("reports an unreadable log folder", async () => {
     expect((await build(logDir)).logging.recent).toEqual([]);
     const [entry] = (await build(join(logDir, "missing"))).logging.recent;
     expect(entry).toMatchObject({ file: "<unavailable>", modifiedAt: "" });
     expect(entry!.tail).toContain("<logs>/missing");
   });
 
-  test("asks the API and the disk without ever failing", async () => {
+  test("the API probe and the disk query never throw", async () => {
     const server = createServer((request, response) => {
       if (request.url === "/api/") response.writeHead(503).end();
     }).listen(0, "127.0.0.1");
@@ -213,13 +213,13 @@ describe("the report", () => {
   });
 });
 
-test("a driver's age in days, however its date is written", () => {
+test("a driver's age in days, for every date format", () => {
   const now = new Date(2026, 4, 7, 12);
   const ages = ["2024/5/6", "05-06-2024", "2024-05-06", " 2024.5.6 ", "2027-01-01", "May 2024", null];
   expect(ages.map((date) => driverAge(date, now))).toEqual([731, 731, 731, 731, 0, null, null]);
 });
 
-test("graphics facts that the browser does not give are null", async () => {
+test("GPU details that the browser does not report are null", async () => {
   const device = { vendorId: 0x10de, deviceId: 0, deviceString: "ANGLE (NVIDIA)", vendorString: "" };
   const facts = {
     gpu: {

@@ -127,7 +127,7 @@ async function recentSanitizedLogs(folder: string, paths: readonly RedactionPath
   }
 }
 
-/** Whole lines only: a secret that was cut in two would be recognised by no rule. */
+/** Returns complete lines only: redaction would not recognize a secret that was cut in two. */
 async function readTail(path: string, budget: number): Promise<string> {
   const file = await open(path);
   try {

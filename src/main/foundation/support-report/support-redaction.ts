@@ -1,5 +1,5 @@
-// What leaves the computer in a support report holds no credential, no e-mail address and none of the user's
-// own folder names. A log may hold them in any spelling, so the rules rather take too much than too little.
+// Removes credentials, e-mail addresses and the user's folder names from the support report. Logs can contain them in
+// any encoding, so the rules err on the side of redacting too much.
 
 export interface RedactionPath {
   value: string;
@@ -18,9 +18,9 @@ const CREDENTIAL_KEY = new RegExp(
   "gi",
 );
 
-// Every repetition that can start anywhere is bounded: an endless line must not hold up the program.
+// Every repetition that can start anywhere is bounded, so that a very long line cannot block the process.
 const ADDRESS_CREDENTIALS = /(:(?:\\*\/){2})[^\s/\\?#"'<>]*@/g;
-/** Without a scheme only in front of an IP address or a port: anything else reads as an e-mail address. */
+/** Credentials without a scheme, only before an IP address or a port. Anything else is matched as an e-mail address. */
 const HOST_CREDENTIALS =
   /[^\s"'<>/@:=]{1,256}:[^\s"'<>/]{0,1024}@(?=[\w.-]+:\d|\d+\.\d+\.\d+\.\d+|\[|localhost\b)/g;
 const BEARER_TOKEN = /\bbearer\s+[\w.~+/-]+=*/gi;
@@ -39,7 +39,7 @@ export function redactSupportText(value: unknown, paths: readonly RedactionPath[
     .replace(ADDRESS_CREDENTIALS, "$1<redacted>@")
     .replace(HOST_CREDENTIALS, "<redacted>@")
     .replace(BEARER_TOKEN, "Bearer <redacted>")
-    // The word is an everyday one; a name, a colon and a password in Base64 are not.
+    // "Basic" is an ordinary word, so redact only if the Base64 that follows decodes to a user:password pair.
     .replace(BASIC_CREDENTIALS, (found, code) =>
       Buffer.from(code, "base64").includes(":") ? "Basic <redacted>" : found,
     )
@@ -71,20 +71,20 @@ export function sanitizeSupportValue(
   );
 }
 
-/** Finds a path also where JSON or an address has escaped it, any number of times. */
+/** Matches a path even if it has been JSON-escaped or URL-encoded, any number of times. */
 function pathPattern(path: string): RegExp {
   const pieces = Array.from(path.normalize(), (character) => {
     if (/[a-z\d]/i.test(character)) return character;
-    // In a file address, a Windows path has ordinary slashes.
+    // In a file URL, a Windows path has forward slashes.
     const letters = character === "\\" ? ["\\", "/"] : [character.toLowerCase(), character.toUpperCase()];
-    // Some file systems keep a letter and its accent apart.
+    // Some file systems store accented letters in decomposed form (NFD).
     const spellings = new Set(letters.flatMap((letter) => [letter, letter.normalize("NFD")]));
     const patterns = Array.from(spellings).flatMap((spelling) => [
       spelling.replace(/./gsu, (sign) => String.raw`\\{0,99}${sign.replace(/[$()*+.?[\\\]^{|}]/, "\\$&")}`),
       Array.from(Buffer.from(spelling), (byte) => `%(?:25)*${hexadecimal(byte, 2)}`).join(""),
       spelling.replace(/./gs, (unit) => String.raw`\\{1,99}u${hexadecimal(unit.charCodeAt(0), 4)}`),
     ]);
-    // In a query, a blank may be a plus.
+    // In a query string, a space may be a plus sign.
     if (character === " ") patterns.push(String.raw`\+`);
     return `(?:${patterns.join("|")})`;
   });
@@ -100,7 +100,7 @@ function redactCredentialPairs(text: string): string {
   let done = 0;
   for (const match of text.matchAll(CREDENTIAL_KEY)) {
     const start = match.index + match[0].length;
-    // Part of a value that is gone already.
+    // Inside a value that has already been redacted.
     if (match.index < done) continue;
     const [end, replacement] = match[2] ? quotedKeyValue(text, start, match) : plainValue(text, start, match);
     result += text.slice(done, start) + replacement;
@@ -114,7 +114,7 @@ function quotedKeyValue(text: string, start: number, [key, word]: RegExpExecArra
   const quote = quoteAt(text, start);
   if (quote) return [endOfString(text, start, quote), `${quote}<redacted>${quote}`];
   if (/[[{]/.test(text.charAt(start))) return [endOfBrackets(text, start), '"<redacted>"'];
-  // A number may be a PIN; "tokenLength" and the like are what the logs say in place of the secret.
+  // A number may be a PIN. Keys such as "tokenLength" are safe: they are logged in place of the secret.
   const isWholeName = /^\W/.test(key.slice(word!.length));
   const value = isWholeName ? matchAt(/(?!true|false|null)[^\s,;\]}]+/y, text, start) : "";
   return [start + value.length, value && '"<redacted>"'];

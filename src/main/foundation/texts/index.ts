@@ -25,13 +25,13 @@ export function mainText(language: LanguageCode, key: MainTextKey): string {
   return MAIN_I18N[language]?.[key] || en[key];
 }
 
-/** In local mode, the wording that speaks of the local database instead of uploading, where there is one. */
+/** In local mode, returns the key's "Local" variant if there is one. */
 export function mainRuntimeText(language: LanguageCode, isLocal: boolean, key: MainTextKey): string {
   const localKey = `${key}Local`;
   return mainText(language, isLocal && Object.hasOwn(en, localKey) ? (localKey as MainTextKey) : key);
 }
 
-/** Puts values into the places in braces. */
+/** Replaces {name} placeholders. */
 export function fillText(text: string, values: Readonly<Record<string, string | number>>): string {
   return text.replace(/\{(\w+)\}/g, (place, name) =>
     Object.hasOwn(values, name) ? String(values[name]) : place,

@@ -20,7 +20,7 @@ test.each([
   expect(resolveLanguage(locale, configured)).toBe(language);
 });
 
-test("every language says everything, with the same places to fill and the same lines", () => {
+test("every language has every text, with the same placeholders and line breaks", () => {
   const shape = (text: string) => [text.match(/\{\w+\}|<\/?a/g)?.sort(), text.match(/\n/g)?.length];
   for (const [language, texts] of Object.entries(MAIN_I18N)) {
     expect(Object.keys(texts), language).toEqual(Object.keys(MAIN_I18N.en));
@@ -39,7 +39,7 @@ test("local mode has its own wording where there is one", () => {
   expect(mainRuntimeText("it", true, "unsavedTitle")).toBe(mainText("it", "unsavedTitle"));
 });
 
-test("values are put in as they stand", () => {
+test("placeholder values are inserted literally", () => {
   const text = fillText(mainText("en", "captureSaveLocationDetail"), { folder: "/photos/$&/{folder}" });
   expect(text).toBe("No photo was saved.\n\nSave location: /photos/$&/{folder}");
   expect(fillText("{constructor} {app}", { app: 5 })).toBe("{constructor} 5");

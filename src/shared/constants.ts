@@ -3,29 +3,9 @@
 export const FINGER_TYPES = ["L2", "L3", "L4", "L5", "R2", "R3", "R4", "R5"] as const;
 export type FingerType = (typeof FINGER_TYPES)[number];
 
-export const FINGER_LABELS: Readonly<Record<FingerType, string>> = {
-  L2: "Left index finger",
-  L3: "Left middle finger",
-  L4: "Left ring finger",
-  L5: "Left pinky finger",
-  R2: "Right index finger",
-  R3: "Right middle finger",
-  R4: "Right ring finger",
-  R5: "Right pinky finger",
-};
-
 /** `ABCD` is one view of the whole nail, not a list of the four. */
 export const FINGER_SECTORS = ["NONE", "ABCD", "A", "B", "C", "D"] as const;
 export type FingerSector = (typeof FINGER_SECTORS)[number];
-
-export const FINGER_SECTOR_LABELS: Readonly<Record<FingerSector, string>> = {
-  NONE: "Unknown nail sector",
-  ABCD: "Whole nail",
-  A: "Nail sector A",
-  B: "Nail sector B",
-  C: "Nail sector C",
-  D: "Nail sector D",
-};
 
 export const CAMERA_TYPE = {
   GENERIC: "GENERIC",

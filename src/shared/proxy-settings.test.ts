@@ -5,7 +5,6 @@ import {
   normalizeProxyUrl,
   normalizeResolvedProxyRoute,
   normalizeStoredProxySettings,
-  proxyEndpoint,
   resolvedProxyRouteUsesProxy,
   sessionProxyConfig,
   validateProxyCredentials,
@@ -13,21 +12,20 @@ import {
 } from "./proxy-settings.ts";
 
 test.each([
-  [" Proxy.example:8080 ", "http://proxy.example:8080", { host: "proxy.example", port: 8080 }],
-  ["http://proxy.example:80/", "http://proxy.example", { host: "proxy.example", port: 80 }],
-  ["https://proxy.example", "https://proxy.example", { host: "proxy.example", port: 443 }],
-  ["SOCKS5://Proxy.example", "socks5://Proxy.example", { host: "proxy.example", port: 1080 }],
-  ["http://[::1]:3128", "http://[::1]:3128", { host: "[::1]", port: 3128 }],
-  ["http://ana:x@proxy.example", null, null],
-  ["http://proxy.example/path", null, null],
-  ["http://proxy.example/?q", null, null],
-  ["ftp://proxy.example", null, null],
-  ["two words", null, null],
-  ["", null, null],
-  [5, null, null],
-])("the proxy URL %j is parsed as %j", (typed, url, endpoint) => {
+  [" Proxy.example:8080 ", "http://proxy.example:8080"],
+  ["http://proxy.example:80/", "http://proxy.example"],
+  ["https://proxy.example", "https://proxy.example"],
+  ["SOCKS5://Proxy.example", "socks5://Proxy.example"],
+  ["http://[::1]:3128", "http://[::1]:3128"],
+  ["http://ana:x@proxy.example", null],
+  ["http://proxy.example/path", null],
+  ["http://proxy.example/?q", null],
+  ["ftp://proxy.example", null],
+  ["two words", null],
+  ["", null],
+  [5, null],
+])("the proxy URL %j is parsed as %j", (typed, url) => {
   expect(normalizeProxyUrl(typed)).toBe(url);
-  expect(proxyEndpoint(typed)).toEqual(endpoint);
 });
 
 test("the program's own hosts are always reached directly", () => {

@@ -106,13 +106,6 @@ export function validateProxyCredentials(
   }
 }
 
-export function proxyEndpoint(urlValue: unknown): { host: string; port: number } | null {
-  const url = parseProxyUrl(urlValue);
-  if (!url) return null;
-  const defaultPort = { "http:": 80, "https:": 443 }[url.protocol] ?? 1080;
-  return { host: url.hostname.toLowerCase(), port: url.port ? Number(url.port) : defaultPort };
-}
-
 export function sessionProxyConfig(settings: ProxySettings): SessionProxyConfig {
   if (settings.mode === "direct") return { mode: "direct" };
   if (settings.mode !== "manual" || !settings.url) return { mode: "system" };

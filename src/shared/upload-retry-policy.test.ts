@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
-  isTransientUploadError,
+  isTransientNetworkError,
+  isTransientUploadHttpStatus,
   parseRetryAfterMilliseconds,
   uploadRetryDelayMilliseconds,
 } from "./upload-retry-policy.ts";
@@ -9,9 +10,6 @@ const causedBy = (depth: number, root: object): object =>
   depth === 0 ? root : { cause: causedBy(depth - 1, root) };
 
 test.each([
-  [{ status: 503 }, true],
-  [{ httpStatus: 501 }, false],
-  [{ status: 503, cause: { retryable: false } }, false],
   [{ code: " econnreset " }, true],
   [{ name: "TimeoutError" }, true],
   [new Error("Request timed out after 15000ms"), true],
@@ -20,7 +18,11 @@ test.each([
   [causedBy(4, { code: "EPIPE" }), false],
   [null, false],
 ])("%j is transient: %s", (error, expected) => {
-  expect(isTransientUploadError(error)).toBe(expected);
+  expect(isTransientNetworkError(error)).toBe(expected);
+});
+
+test("only some HTTP statuses are transient", () => {
+  expect([404, 429, 501, 503].filter(isTransientUploadHttpStatus)).toEqual([429, 503]);
 });
 
 test.each([

@@ -63,16 +63,6 @@ export function isTransientNetworkError(error: unknown): boolean {
   );
 }
 
-/** An explicit `retryable` flag anywhere in the chain of causes overrides every other sign. */
-export function isTransientUploadError(error: unknown): boolean {
-  const chain = errorChain(error);
-  for (const { retryable } of chain) if (typeof retryable === "boolean") return retryable;
-  return (
-    chain.some(({ httpStatus, status }) => isTransientUploadHttpStatus(httpStatus ?? status)) ||
-    isTransientNetworkError(error)
-  );
-}
-
 /** The server's Retry-After hint, else exponential backoff with jitter. The first retry has the index 0. */
 export function uploadRetryDelayMilliseconds(
   error: unknown,

@@ -28,6 +28,11 @@ export class CameraEvents {
     if (mainWindow && !mainWindow.closed) mainWindow.contents.send(channel, payload);
   }
 
+  emitConnectingStatus(camera: CameraDescriptor): void {
+    const message = `Connecting to ${camera.deviceName}...`;
+    this.emitCameraStatus("connecting", message, false, camera, "previewWaitingCamera");
+  }
+
   emitCameraStatus(
     state: CameraState,
     message: string,

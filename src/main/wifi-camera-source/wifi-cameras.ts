@@ -118,13 +118,7 @@ export class WifiCameras implements WifiCameraProvider {
     const sessionId = open.beginCameraSession(camera);
     open.setSelectedFormat({ ...format });
     producer.updatePreviewCadence();
-    events.emitCameraStatus(
-      "connecting",
-      `Connecting to ${camera.deviceName}...`,
-      false,
-      camera,
-      "previewWaitingCamera",
-    );
+    events.emitConnectingStatus(camera);
     firstFrame.armFirstFrameTimeout();
     try {
       await this.wifiStopPromise;

@@ -1,9 +1,10 @@
 // Frame dimensions come from the camera and are untrusted. Validation proves that every plane is within the buffer.
 import type { PreviewPixelFormat } from "../../shared/contract/index.ts";
-
-const MAX_PREVIEW_DIMENSION = 8192;
-const MAX_PREVIEW_PIXELS = 40_000_000;
-const MAX_PREVIEW_BYTES = MAX_PREVIEW_PIXELS * 4;
+import {
+  MAX_CAMERA_FRAME_BYTES,
+  MAX_CAMERA_FRAME_DIMENSION,
+  MAX_CAMERA_FRAME_PIXELS,
+} from "../../shared/frame-size.ts";
 
 export const PREVIEW_PIXEL_FORMATS = ["rgba", "bgra", "nv12", "yuy2", "uyvy", "i420"] as const;
 
@@ -71,8 +72,8 @@ function createPreviewPlane(
 ): PreviewPlane | undefined {
   if (offset === undefined || stride === undefined || !isCount(rowBytes) || !isCount(rows)) return undefined;
   if (offset < 0 || rowBytes === 0 || rows === 0 || stride < rowBytes) return undefined;
-  const preceding = checkedProduct([rows - 1, stride], MAX_PREVIEW_BYTES);
-  if (preceding === undefined || offset > MAX_PREVIEW_BYTES - preceding) return undefined;
+  const preceding = checkedProduct([rows - 1, stride], MAX_CAMERA_FRAME_BYTES);
+  if (preceding === undefined || offset > MAX_CAMERA_FRAME_BYTES - preceding) return undefined;
   // The last row needs no padding.
   const end = offset + preceding + rowBytes;
   return end <= dataLength ? { offset, stride, rowBytes, rows, end } : undefined;
@@ -108,12 +109,12 @@ export function validatePreviewFrame(raw: RawPreviewFrame): Validation {
   if (!(data instanceof Uint8Array)) return refuse("Frame data is not a byte array");
   const [width, height, bytesPerRow] = [Number(raw.width), Number(raw.height), Number(raw.bytesPerRow)];
   const sound = [width, height, bytesPerRow].every((value) => isCount(value) && value > 0);
-  if (!sound || width > MAX_PREVIEW_DIMENSION || height > MAX_PREVIEW_DIMENSION) {
+  if (!sound || width > MAX_CAMERA_FRAME_DIMENSION || height > MAX_CAMERA_FRAME_DIMENSION) {
     return refuse(
       `Invalid frame dimensions or stride (${raw.width}x${raw.height}, stride ${raw.bytesPerRow})`,
     );
   }
-  if (width * height > MAX_PREVIEW_PIXELS || data.length > MAX_PREVIEW_BYTES)
+  if (width * height > MAX_CAMERA_FRAME_PIXELS || data.length > MAX_CAMERA_FRAME_BYTES)
     return refuse(`Frame exceeds safe preview limits (${width}x${height}, ${data.length} bytes)`);
 
   const name = pixelFormat.toUpperCase();

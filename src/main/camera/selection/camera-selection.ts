@@ -101,13 +101,7 @@ export class CameraSelection {
     scale.resetCalibrationDefaultSession();
     const sessionId = open.beginCameraSession(camera);
     const assertCurrent = () => open.assertCameraOperationCurrent(operationId, camera, sessionId);
-    events.emitCameraStatus(
-      "connecting",
-      `Connecting to ${camera.deviceName}...`,
-      false,
-      camera,
-      "previewWaitingCamera",
-    );
+    events.emitConnectingStatus(camera);
     await wifi.wifiStopPromise;
     assertCurrent();
 

@@ -5,6 +5,7 @@ import type { AppConfig, AppSettings, RequestChannel } from "../../shared/contra
 import { PREVIEW_PORT_REQUEST_CHANNEL } from "../../shared/contract/index.ts";
 import { CameraOperationSupersededError } from "../camera/camera-operation-error.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
+import { mainText } from "../foundation/texts/index.ts";
 import { sharedState } from "../runtime/state.ts";
 import { type CloudGuest, cloudGuests } from "../web-view/guests.ts";
 import { registerIpcHandlers } from "./register.ts";
@@ -18,6 +19,7 @@ const send = vi.fn();
 const stopCamera = vi.fn();
 const attachIpcPreviewPort = vi.fn();
 const openPort = vi.fn();
+const showPicker = vi.fn(async (_options: { title: string }) => null);
 const page = {
   id: 1,
   host: null,
@@ -41,6 +43,7 @@ beforeEach(() => {
   const shell = {
     locale: "en",
     folders: { application: "/app", resources: "/app/resources" },
+    dialogs: { openFile: showPicker, openFolder: showPicker },
     handle: (channel: string, handler: RequestHandler) => handlers.set(channel, handler),
     listen: (channel: string, listener: (sender: Sender) => void) => listeners.set(channel, listener),
   };
@@ -231,4 +234,15 @@ test.each([
 ])("the close state %o is kept as %o", async (payload, kept) => {
   await ask("session:temporary-close-state", payload);
   expect(sharedState.temporaryCaptureCloseState).toEqual(kept);
+});
+
+test.each([
+  ["calibration:pick-image", "calibrationPickImageTitle"],
+  ["settings:choose-default-session-folder", "chooseDefaultSessionFolderTitle"],
+  ["local:database-choose-data-dir", "localDatabaseChooseDataDirTitle"],
+] as const)("the picker of %s follows a change of language", async (channel, title) => {
+  sharedState.appConfig = { localStorageDataDir: "/data" } as AppConfig;
+  await ask("settings:update", { language: "de", defaultSessionFolder: "/sessions" });
+  await ask(channel);
+  expect(showPicker).toHaveBeenCalledWith(expect.objectContaining({ title: mainText("de", title) }));
 });

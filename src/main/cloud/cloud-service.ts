@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { PRODUCT_NAME } from "../../shared/constants.ts";
 import type {
   AppConfig,
@@ -17,6 +18,7 @@ import { userFromClaims } from "./auth/jwt.ts";
 import { requestFirstUser, requestLocalLogin } from "./auth/local-sign-in.ts";
 import { describeEmail, tokenLogPayload, userLogPayload } from "./auth/log-payloads.ts";
 import type { CredentialStore } from "./credential-store.ts";
+import { PendingUploads } from "./pending-uploads.ts";
 import { Organizations } from "./records/organizations.ts";
 import { asRecord } from "./records/responses.ts";
 import { Submissions } from "./records/submissions.ts";
@@ -49,6 +51,8 @@ export interface CloudServiceOptions {
 export class OrbelleCloudService {
   readonly workspace: Workspace;
   readonly submissions: Submissions;
+  /** In local mode only. */
+  readonly pendingUploads: PendingUploads | undefined;
   readonly #config: CloudConfig;
   readonly #auth: AuthState;
   readonly #api: ApiClient;
@@ -64,6 +68,9 @@ export class OrbelleCloudService {
     const organizations = new Organizations(this.#api);
     this.workspace = new Workspace(this.#api, organizations);
     this.submissions = new Submissions(this.#api, organizations);
+    if (config.localMode) {
+      this.pendingUploads = new PendingUploads(join(storageDir, "pending-uploads"), this.submissions);
+    }
 
     const { apiURL, webApplicationURL, useLocalLogin, localMode } = config;
     log.info("OrbelleCloudService initialized", {
@@ -109,6 +116,7 @@ export class OrbelleCloudService {
     try {
       await this.#api.requestJson("admin/users/self/roles");
       log.info("Auth token validation succeeded");
+      void this.pendingUploads?.storeLeftovers();
       return true;
     } catch (error) {
       log.warn("Auth token validation failed", describeError(error));
@@ -182,6 +190,7 @@ export class OrbelleCloudService {
 
   async #signIn(token: string, user: AuthUser, account?: string): Promise<LoginResult> {
     const tokenStored = await this.#auth.signIn(token, user, account);
+    void this.pendingUploads?.storeLeftovers();
     return { ...this.getSession(), tokenStored, cancelled: false };
   }
 }

@@ -34,5 +34,7 @@ export async function uploadCapture(request: Partial<ImageUploadRequest>): Promi
     async (found) => found && ensureCaptureUuid(found),
   );
   if (!capture) throw new Error("Capture not found");
-  return cloud.submissions.uploadSubmissionImage(request, capture);
+  const result = await cloud.submissions.uploadSubmissionImage(request, capture);
+  cloud.pendingUploads?.markStored(capture);
+  return result;
 }

@@ -145,18 +145,25 @@ test("a backup is written, and a truncated copy of it is refused", async () => {
   await program.page.click("#settingCancelButton");
 });
 
-test("a photo that was shown as saved survives a kill of PostgreSQL, the API and the program", async () => {
+test("no photo is lost when PostgreSQL, the API and the program are killed", async () => {
   const { page } = program;
   await webApp(page).getByRole("link", { name: "Capillaroscopies" }).click();
   await startCapillaroscopy(page, "Tuesday");
   await savePhoto();
+  // The API never answers for the second photo.
+  const [api] = apiPids(await apiUrlOf(page));
+  process.kill(api!, "SIGSTOP");
+  await page.keyboard.press("F4");
+  await page.waitForSelector(".capture-card.uploading");
   process.kill(postgresPid(storage), "SIGKILL");
-  process.kill(apiPids(await apiUrlOf(page))[0]!, "SIGKILL");
   await page.getByRole("heading", { name: "Local services stopped unexpectedly" }).waitFor();
+  process.kill(api!, "SIGKILL");
   program.process.kill("SIGKILL");
 
   await start(CONTINUE_WITH_STALE_LOCK);
-  expect(await storedPhotoCounts()).toEqual({ Monday: 2, Tuesday: 1 });
+  const { email, password } = ADMIN;
+  await program.page.evaluate((account) => OrbelleDesktopAPI.login(account), { email, password });
+  await expect.poll(storedPhotoCounts).toEqual({ Monday: 2, Tuesday: 2 });
 });
 
 test("a kill during a restore leaves the old state or the new one", async () => {
@@ -165,7 +172,7 @@ test("a kill during a restore leaves the old state or the new one", async () => 
   program.process.kill("SIGKILL");
 
   await start(CONTINUE_WITH_STALE_LOCK);
-  expect([{ Monday: 2, Tuesday: 1 }, { Monday: 2 }]).toContainEqual(await storedPhotoCounts());
+  expect([{ Monday: 2, Tuesday: 2 }, { Monday: 2 }]).toContainEqual(await storedPhotoCounts());
 });
 
 test("a restore brings the backup back and restarts, and quitting leaves no process", async () => {

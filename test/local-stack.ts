@@ -23,7 +23,7 @@ const application = fileURLToPath(new URL("..", import.meta.url));
 /** The name has a blank and a quote, which a command line must not trip over. */
 export const makeHome = () => mkdtempSync(join(tmpdir(), "vistrel local's "));
 
-export function createStack(home: string, config: Partial<AppConfig> = {}, onApiCrash = () => {}) {
+export function createStack(home: string, config: Partial<AppConfig> = {}, onCrash = () => {}) {
   const host = {
     folders: { application, documents: join(home, "Documents"), userData: home } as Folders,
     version: "1.0.0",
@@ -40,7 +40,7 @@ export function createStack(home: string, config: Partial<AppConfig> = {}, onApi
     localPostgresUser: "Clinic_Owner",
     localPostgresDatabase: "Clinic",
   };
-  return new LocalStackManager(host, { ...LOCAL_CONFIG, ...defaults, ...config } as AppConfig, onApiCrash);
+  return new LocalStackManager(host, { ...LOCAL_CONFIG, ...defaults, ...config } as AppConfig, onCrash);
 }
 
 /** A JPEG of noise, different at every call. */

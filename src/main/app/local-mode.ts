@@ -15,7 +15,7 @@ import { acquireDatabaseLock, DatabaseLockRefusedError } from "../local-stack/da
 import { LocalStackManager } from "../local-stack/local-stack-manager.ts";
 import { isDiskFullError } from "../local-stack/utils.ts";
 import { getLanguage } from "../runtime/language.ts";
-import { sharedState } from "../runtime/state.ts";
+import { setTemporaryCaptureCloseState, sharedState } from "../runtime/state.ts";
 import { createLocalHost } from "../schemes/local-host/local-host.ts";
 import { createSharedSession } from "../web-view/shared-session.ts";
 import { BootInterrupted, stopIfShuttingDown } from "./boot-interruption.ts";
@@ -31,7 +31,7 @@ export async function startLocalMode(
 ): Promise<AppConfig> {
   log.info("Boot: local mode requested", getLocalConfigSnapshot());
   const language = getLanguage(shell);
-  const stack = new LocalStackManager(shell, config, () => void showApiCrashPage(shell));
+  const stack = new LocalStackManager(shell, config, () => void showCrashPage(shell));
   let runtime: LocalRuntimeInfo;
   try {
     sharedState.releaseDatabaseLock = await acquireDatabaseLock(
@@ -77,7 +77,7 @@ function registerOrbelleLocalProtocol(shell: Shell, config: AppConfig): void {
   log.info("Local pseudo-host registered", { api: LOCAL_API_BASE_URL, web: LOCAL_WEB_BASE_URL });
 }
 
-async function showApiCrashPage(shell: Shell): Promise<void> {
+async function showCrashPage(shell: Shell): Promise<void> {
   if (sharedState.shutdownInProgress) return;
   log.error("Showing API crash error page");
   // If boot has not loaded the page yet, it loads the start error page instead.
@@ -85,6 +85,8 @@ async function showApiCrashPage(shell: Shell): Promise<void> {
   const page = DATA_TEXT_HTML_UTF8_PREFIX + encodeURIComponent(buildLocalApiCrashedHtml(getLanguage(shell)));
   try {
     await sharedState.mainWindow?.load(page);
+    // The next start stores the unsaved photos, so the restart has nothing to ask about.
+    setTemporaryCaptureCloseState();
     await sharedState.cameraService?.capture.photos.finishPhotos();
     sharedState.cameraService?.stopCamera();
   } catch (error) {

@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -24,12 +25,13 @@ import {
 import type { AppConfig } from "../../shared/contract/index.ts";
 import { DatabaseRestore } from "./backup/restore.ts";
 import { LocalRestoreApiRestartError, type LocalStackManager } from "./local-stack-manager.ts";
+import { MAX_LOG_BYTES } from "./log-rotation.ts";
 import { PostgresServer } from "./postgres/postgres-server.ts";
 
 const home = makeHome();
 const storage = join(home, "storage");
 const archive = join(home, "backups/monday.tar.gz");
-const onApiCrash = vi.fn();
+const onCrash = vi.fn();
 const stacks: LocalStackManager[] = [];
 let stack: LocalStackManager;
 
@@ -41,7 +43,7 @@ const api = () => signInToApi(stack.getRuntimeInfo()!.apiBaseUrl);
 const storedPhotos = async () => (await api()).photos();
 
 function start(config?: Partial<AppConfig>) {
-  stack = createStack(home, config, onApiCrash);
+  stack = createStack(home, config, onCrash);
   stacks.push(stack);
   return stack.start();
 }
@@ -54,9 +56,10 @@ beforeAll(async () => {
   await stack.stop();
 });
 afterEach(async () => {
+  vi.useRealTimers();
   vi.restoreAllMocks();
   for (const started of stacks.splice(0)) await started.stop();
-  onApiCrash.mockClear();
+  onCrash.mockClear();
   expect(processesWith(storage)).toEqual([]);
 });
 afterAll(() => rmSync(home, { recursive: true, force: true }));
@@ -115,7 +118,7 @@ test("a damaged or malicious archive is refused and changes nothing", async () =
   expect(await storedPhotos()).toEqual(current);
   expect(readdirSync(storage).sort()).toEqual(["db", "files"]);
   expect(apiPids(apiBaseUrl)).toHaveLength(1);
-  expect(onApiCrash).not.toHaveBeenCalled();
+  expect(onCrash).not.toHaveBeenCalled();
 });
 
 test("an archive that the API refuses is rolled back", async () => {
@@ -164,13 +167,65 @@ test("a failed backup keeps the last good archive", async () => {
   expect(readdirSync(join(home, "backups"))).toEqual(["monday.tar.gz"]);
 });
 
-test("a crash of the API is reported, and a killed PostgreSQL loses nothing", async () => {
-  const { apiBaseUrl } = await start();
-  process.kill(apiPids(apiBaseUrl)[0]!, "SIGKILL");
-  await expect.poll(() => onApiCrash).toHaveBeenCalledOnce();
-  process.kill(postgresPid(storage), "SIGKILL");
+test("a start deletes what a killed backup left", async () => {
+  mkdirSync(join(storage, "backup-staging"));
+  writeFileSync(join(storage, "backup-staging/destination"), archive);
+  writeFileSync(`${archive}.partial`, "");
+  await start();
+  expect(readdirSync(join(home, "backups"))).toEqual(["monday.tar.gz"]);
+  expect(readdirSync(storage).sort()).toEqual(["db", "files"]);
+});
+
+test("a leftover of a restore that cannot be deleted does not prevent the start", async () => {
+  const query = vi.spyOn(PostgresServer.prototype, "query");
+  await start();
+  // PostgreSQL refuses to drop a template.
+  await (query.mock.contexts[0] as PostgresServer).query(
+    "CREATE DATABASE vistrel_restore_staged IS_TEMPLATE true",
+  );
+  await stack.stop();
   await start();
   expect(await storedPhotos()).toEqual(current);
+  await (query.mock.contexts.at(-1) as PostgresServer).query(
+    "ALTER DATABASE vistrel_restore_staged IS_TEMPLATE false",
+  );
+});
+
+test.each([
+  ["the API", (apiBaseUrl: string) => apiPids(apiBaseUrl)[0]!],
+  ["PostgreSQL", () => postgresPid(storage)],
+])("a crash of %s is reported and loses nothing", async (_service, pidOf) => {
+  const { apiBaseUrl } = await start();
+  process.kill(pidOf(apiBaseUrl), "SIGKILL");
+  await expect.poll(() => onCrash).toHaveBeenCalledOnce();
+  await stack.stop();
+  await start();
+  expect(await storedPhotos()).toEqual(current);
+});
+
+test("postgres.log is rotated while the server writes to it", async () => {
+  const log = join(home, "logs/postgres.log");
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  await start();
+  truncateSync(log, MAX_LOG_BYTES + 1);
+  vi.advanceTimersByTime(60_000);
+  await stack.stop();
+  expect(statSync(`${log}.1`).size).toBeGreaterThan(MAX_LOG_BYTES);
+  expect(readFileSync(log, "utf8")).toMatch(/^[^\0]+database system is shut down/);
+  expect(onCrash).not.toHaveBeenCalled();
+});
+
+test("data of another major version is refused and left alone", async () => {
+  const versionFile = join(storage, "db/PG_VERSION");
+  const version = readFileSync(versionFile, "utf8");
+  const control = readFileSync(join(storage, "db/global/pg_control"));
+  writeFileSync(versionFile, "9.6\n");
+  try {
+    await expect(start()).rejects.toThrow(`binary major=${version.trim()}; data major=9.6`);
+    expect(readFileSync(join(storage, "db/global/pg_control")).equals(control)).toBe(true);
+  } finally {
+    writeFileSync(versionFile, version);
+  }
 });
 
 test("a start removes leftover trust lines, and spares a program that has the old server's process id", async () => {

@@ -13,7 +13,7 @@ import { ExpectedUserError } from "../foundation/expected-user-error.ts";
 import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
 import { resolveApiCommand } from "./api/api-command.ts";
 import { API_STOP_TIMEOUT_MS, LocalApiProcess } from "./api/api-process.ts";
-import { backupDatabase, backupFileName } from "./backup/backup.ts";
+import { backupDatabase, backupFileName, cleanUpBackup } from "./backup/backup.ts";
 import { DatabaseRestore } from "./backup/restore.ts";
 import {
   type DocxRendererHandle,
@@ -55,7 +55,7 @@ export class LocalStackManager {
   readonly storageDataDir: string;
   readonly #app: LocalStackHost;
   readonly #config: AppConfig;
-  readonly #onApiCrash: () => void;
+  readonly #onCrash: () => void;
   readonly #runtimeDir: string;
   readonly #logsDir: string;
   readonly #userAgent: string;
@@ -64,18 +64,18 @@ export class LocalStackManager {
   #docxRenderer: DocxRendererHandle | undefined;
   #api: LocalApiProcess | undefined;
   #runtime: LocalRuntimeInfo | undefined;
-  #apiCrashed = false;
+  #crashed = false;
 
   #starting: Promise<LocalRuntimeInfo> | undefined;
   #stopping: Promise<void> | undefined;
   #maintenance: Promise<unknown> | undefined;
 
-  /** `onApiCrash` is called at most once, when the API exits by itself. */
-  constructor(app: LocalStackHost, config: AppConfig, onApiCrash: () => void) {
+  /** `onCrash` is called at most once, when the API or PostgreSQL exits by itself. */
+  constructor(app: LocalStackHost, config: AppConfig, onCrash: () => void) {
     this.#app = app;
     // A copy: a storage folder that the user chooses later applies to the next run only.
     this.#config = structuredClone(config);
-    this.#onApiCrash = onApiCrash;
+    this.#onCrash = onCrash;
     this.#runtimeDir = defaultLocalStorageDataDir(app.folders);
     this.#logsDir = join(app.folders.userData, LOGS_DIR_NAME);
     this.#userAgent = buildOrbelleHttpUserAgent({ appVersion: app.version });
@@ -158,6 +158,7 @@ export class LocalStackManager {
       runtimeDir: this.#runtimeDir,
       logsDir: this.#logsDir,
       credentials: createCredentials(config.localPostgresUser, config.localPostgresDatabase),
+      onCrash: () => this.#reportCrash("PostgreSQL"),
     });
     // Side by side, to shorten the start. Both must have settled before a failure stops them.
     const starts = [this.#startDatabase(this.#postgres), this.#startDocxRenderer()] as const;
@@ -207,8 +208,10 @@ export class LocalStackManager {
   }
 
   async #startDatabase(postgres: PostgresServer): Promise<void> {
-    await postgres.start();
-    await new DatabaseRestore(postgres, this.storageDataDir).cleanUp();
+    // First, because PostgreSQL may need the space.
+    await cleanUpBackup(this.storageDataDir);
+    const databases = await postgres.start();
+    await new DatabaseRestore(postgres, this.storageDataDir).cleanUp(databases);
   }
 
   async #startDocxRenderer(): Promise<DocxRendererHandle> {
@@ -235,15 +238,15 @@ export class LocalStackManager {
       filesPath,
       logsDir: this.#logsDir,
       userAgent: this.#userAgent,
-      onCrash: () => this.#reportApiCrash(),
+      onCrash: () => this.#reportCrash("Local API"),
     });
   }
 
-  #reportApiCrash(): void {
-    if (this.#stopping !== undefined || this.#apiCrashed) return;
-    this.#apiCrashed = true;
-    log.error("Local API crashed mid-execution");
-    this.#onApiCrash();
+  #reportCrash(service: string): void {
+    if (this.#stopping !== undefined || this.#crashed) return;
+    this.#crashed = true;
+    log.error(`${service} crashed mid-execution`);
+    this.#onCrash();
   }
 
   async #restore(postgres: PostgresServer, apiPort: number, archive: string): Promise<void> {

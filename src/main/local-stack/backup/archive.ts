@@ -25,13 +25,15 @@ export function isSafeArchiveEntryName(name: string): boolean {
   return path !== "" && !/^([a-z]:)?\//i.test(path) && !path.split("/").includes("..");
 }
 
+export const partialArchivePath = (destination: string) => `${destination}.partial`;
+
 /** Archives files and folders under the given entry names. An existing archive is replaced only by a complete one. */
 export async function writeArchive(destination: string, sources: Record<string, string>): Promise<void> {
   async function* blocks() {
     for (const [name, path] of Object.entries(sources)) yield* entryBlocks(`./${name}`, path);
     yield Buffer.alloc(2 * BLOCK_BYTES);
   }
-  const partial = `${destination}.partial`;
+  const partial = partialArchivePath(destination);
   try {
     await rm(partial, { force: true });
     await pipeline(

@@ -1,17 +1,19 @@
 // A backup archive holds metadata.json, the database dump and the API's files folder.
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { APP_DEFAULT_DATABASE } from "../../../shared/constants.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { resolveFilesPath } from "../paths.ts";
 import type { PostgresServer } from "../postgres/postgres-server.ts";
-import { writeArchive } from "./archive.ts";
+import { partialArchivePath, writeArchive } from "./archive.ts";
 
 const log = createLogger("local-stack:backup");
 
 export const METADATA_FILE = "metadata.json";
 const DUMP_FILE = "database.dump";
 const ARCHIVE_EXTENSION = ".tar.gz";
+/** In the staging folder; names the archive that is being written. */
+const DESTINATION_FILE = "destination";
 
 export interface LocalBackupMetadata {
   format: string;
@@ -28,6 +30,17 @@ export function backupFileName(database: string, time = new Date()): string {
 
 export const removeFolder = (path: string) => rm(path, { recursive: true, force: true });
 
+const stagingFolder = (storageDataDir: string) => join(storageDataDir, "backup-staging");
+
+/** Deletes the staging folder and, after a kill, the partial archive, which can fill the disk. Never fails. */
+export async function cleanUpBackup(storageDataDir: string): Promise<void> {
+  const staging = stagingFolder(storageDataDir);
+  await readFile(join(staging, DESTINATION_FILE), "utf8")
+    .then((archive) => rm(partialArchivePath(archive)))
+    .catch(() => {});
+  await removeFolder(staging).catch(() => {});
+}
+
 /** Resolves to the archive's path. The API keeps running meanwhile. */
 export async function backupDatabase(
   postgres: PostgresServer,
@@ -36,12 +49,13 @@ export async function backupDatabase(
 ): Promise<string> {
   const chosen = resolve(destination.trim());
   const archive = chosen.endsWith(ARCHIVE_EXTENSION) ? chosen : chosen + ARCHIVE_EXTENSION;
-  const staging = join(storageDataDir, "backup-staging");
+  const staging = stagingFolder(storageDataDir);
   const { database } = postgres.credentials;
   await mkdir(dirname(archive), { recursive: true });
   await removeFolder(staging);
   await mkdir(staging, { mode: 0o700 });
   try {
+    await writeFile(join(staging, DESTINATION_FILE), archive);
     // The dump comes first: the API writes a file before its row, so every photo in the dump has its file.
     await postgres.runClient("pg_dump", ["-F", "c", "-b", "-f", join(staging, DUMP_FILE), database]);
     const metadata: LocalBackupMetadata = {
@@ -59,7 +73,7 @@ export async function backupDatabase(
       files: resolveFilesPath(storageDataDir),
     });
   } finally {
-    await removeFolder(staging).catch(() => {});
+    await cleanUpBackup(storageDataDir);
   }
   log.info("Local backup completed", { path: archive });
   return archive;

@@ -10,7 +10,7 @@
 import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { statfs } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { createLogger } from "../../foundation/app-logger.ts";
+import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { flushFolderSync } from "../../foundation/atomic-file.ts";
 import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
 import { readJsonFile } from "../../foundation/json-file.ts";
@@ -52,6 +52,8 @@ export class DatabaseRestore {
 
   async stage(archive: string): Promise<void> {
     await this.cleanUp();
+    // Leftovers that `cleanUp` could not delete must not mix with this archive.
+    await removeFolder(this.#staging);
     const extracted = dirname(this.#stagedFiles);
     mkdirSync(extracted, { recursive: true, mode: 0o700 });
     try {
@@ -81,23 +83,31 @@ export class DatabaseRestore {
     await this.#postgres.query(`ALTER DATABASE ${PREVIOUS_DATABASE} RENAME TO ${STAGED_DATABASE}`);
   }
 
-  /** The API must be stopped, unless the restore is committed. Safe to interrupt and to repeat. */
-  async cleanUp(): Promise<void> {
-    const databases = await this.#postgres.listDatabases();
+  /**
+   * The API must be stopped, unless the restore is committed. Safe to interrupt and to repeat. Fails only if the
+   * previous state cannot be brought back: leftovers that cannot be deleted must not keep the program from starting.
+   */
+  async cleanUp(knownDatabases?: string[]): Promise<void> {
+    const databases = knownDatabases ?? (await this.#postgres.listDatabases());
     const uncommitted = databases.includes(PREVIOUS_DATABASE);
-    if (uncommitted) {
-      log.warn("Rolling back an unfinished restore");
-      if (existsSync(this.#previousFiles)) {
-        await removeFolder(this.#files);
-        moveDurably(this.#previousFiles, this.#files);
-      }
-      await this.#replaceDatabase(PREVIOUS_DATABASE, STAGED_DATABASE);
+    if (uncommitted) await this.#rollBack();
+    const warn = (error: unknown) => log.warn("Could not delete what a restore left", describeError(error));
+    await removeFolder(this.#staging).catch(warn);
+    if (uncommitted || databases.includes(STAGED_DATABASE)) await this.#dropStagedDatabase().catch(warn);
+  }
+
+  async #rollBack(): Promise<void> {
+    log.warn("Rolling back an unfinished restore");
+    if (existsSync(this.#previousFiles)) {
+      await removeFolder(this.#files);
+      moveDurably(this.#previousFiles, this.#files);
     }
-    await removeFolder(this.#staging);
-    if (uncommitted || databases.includes(STAGED_DATABASE)) {
-      await this.#endSessions(STAGED_DATABASE);
-      await this.#postgres.runClient("dropdb", [STAGED_DATABASE]);
-    }
+    await this.#replaceDatabase(PREVIOUS_DATABASE, STAGED_DATABASE);
+  }
+
+  async #dropStagedDatabase(): Promise<void> {
+    await this.#endSessions(STAGED_DATABASE);
+    await this.#postgres.runClient("dropdb", [STAGED_DATABASE]);
   }
 
   async #replaceDatabase(replacement: string, keepAs: string): Promise<void> {

@@ -9,7 +9,7 @@ import { atomicWriteFileSync, flushFolderSync } from "../../foundation/atomic-fi
 import { rotateLog } from "../log-rotation.ts";
 import { chooseRandomTcpPort, isDiskFullError, redactSensitiveText } from "../utils.ts";
 import type { PostgresCredentials } from "./credentials.ts";
-import { isServerRunning, removeMisleadingPidFile } from "./postmaster.ts";
+import { isServerRunning, removeMisleadingPidFile, watchServer } from "./postmaster.ts";
 import {
   type CommandOptions,
   parsePostgresMajorVersion,
@@ -36,6 +36,8 @@ export interface PostgresOptions {
   runtimeDir: string;
   logsDir: string;
   credentials: PostgresCredentials;
+  /** Called when the server exits after `start`, unless `stop` was called. */
+  onCrash(): void;
 }
 
 /** The private PostgreSQL server: loopback only, with a new port and a new password at every start. */
@@ -45,7 +47,7 @@ export class PostgresServer {
   readonly #dataDir: string;
   readonly #logPath: string;
   #port = 0;
-  #logCheck: NodeJS.Timeout | undefined;
+  #stopMonitoring = () => {};
 
   constructor(options: PostgresOptions) {
     this.credentials = options.credentials;
@@ -62,11 +64,11 @@ export class PostgresServer {
     return isServerRunning(this.#dataDir);
   }
 
-  async start(): Promise<void> {
-    this.requireTools("initdb", "pg_ctl", "pg_isready", "psql", "createdb", "postgres");
+  /** Resolves to the names of the databases that the server found. */
+  async start(): Promise<string[]> {
+    this.requireTools("initdb", "pg_ctl", "psql", "createdb", "postgres");
     await mkdir(this.#options.runtimeDir, { recursive: true, mode: 0o700 });
-    if (existsSync(join(this.#dataDir, "PG_VERSION"))) await this.#checkVersion();
-    else await this.#initialize();
+    if (!existsSync(join(this.#dataDir, "PG_VERSION"))) await this.#initialize();
     // The server does not end with a program that is killed.
     await this.stop();
     this.#removeGeneratedTrustLines();
@@ -75,8 +77,9 @@ export class PostgresServer {
     for (let attempt = 1; ; attempt++) {
       this.#port = await chooseRandomTcpPort();
       try {
-        await this.#startOnce();
-        break;
+        const databases = await this.#startOnce();
+        this.#monitor();
+        return databases;
       } catch (error) {
         log.warn("PostgreSQL start attempt failed", {
           attempt,
@@ -85,16 +88,17 @@ export class PostgresServer {
         });
         await this.stop();
         if (isDiskFullError(error)) throw error;
+        // PostgreSQL does not touch the data of another major version, so a successful start needs no check.
+        await this.#checkVersion();
         if (attempt === START_ATTEMPTS) throw new Error(`Could not start PostgreSQL after retries: ${error}`);
         await sleep(POLL_INTERVAL_MS_250);
       }
     }
-    this.#logCheck = setInterval(() => rotateLog(this.#logPath), LOG_CHECK_INTERVAL_MS).unref();
   }
 
   /** Never fails; `running` tells whether the server is gone. */
   async stop(): Promise<void> {
-    clearInterval(this.#logCheck);
+    this.#stopMonitoring();
     if (!this.running) return;
     try {
       await this.run("pg_ctl", this.#stopArgs());
@@ -136,13 +140,16 @@ export class PostgresServer {
     return (await this.query("SELECT datname FROM pg_database")).split(/\r?\n/);
   }
 
-  async ensureDatabase(): Promise<void> {
+  /** Creates the program's database if it is missing. Resolves to the databases that existed before. */
+  async ensureDatabase(): Promise<string[]> {
     const { database } = this.credentials;
-    if ((await this.listDatabases()).includes(database)) return;
+    const existing = await this.listDatabases();
+    if (existing.includes(database)) return existing;
     const { code, stdout, stderr } = await this.runClient("createdb", [database], { allowNonZeroExit: true });
     if (code !== 0 && !/already exists/i.test(stderr)) {
       throw new Error(`Failed to create database '${database}': ${stderr || stdout}`);
     }
+    return existing;
   }
 
   async toolVersion(tool: string): Promise<string> {
@@ -152,11 +159,7 @@ export class PostgresServer {
 
   async #checkVersion(): Promise<void> {
     const data = parsePostgresMajorVersion(readFileSync(join(this.#dataDir, "PG_VERSION"), "utf8"));
-    // With several versions installed, the data folder decides which of them the tool runs.
-    const { stdout } = await this.run("postgres", ["--version", "-D", this.#dataDir], {
-      allowNonZeroExit: true,
-    });
-    const binary = parsePostgresMajorVersion(stdout);
+    const binary = parsePostgresMajorVersion(await this.toolVersion("postgres"));
     if (!data || !binary || data === binary) return;
     throw new Error(
       "Configured PostgreSQL binary is not compatible with the local database directory; " +
@@ -196,11 +199,12 @@ export class PostgresServer {
     if (cleaned !== rules) atomicWriteFileSync(path, cleaned);
   }
 
-  async #startOnce(): Promise<void> {
+  async #startOnce(): Promise<string[]> {
     removeMisleadingPidFile(this.#dataDir);
     await this.#setPassword();
     // No Unix socket: Debian's socket folder is not writable for ordinary users.
     const serverOptions = `-p ${this.#port} -h ${LOCAL_HOST} -k ""`;
+    // pg_ctl returns once the server accepts connections.
     const wait = ["-w", "-t", String(START_TIMEOUT_SECONDS)];
     await this.run("pg_ctl", [
       "-D",
@@ -212,8 +216,19 @@ export class PostgresServer {
       ...wait,
       "start",
     ]);
-    await this.#waitUntilReady();
-    await this.ensureDatabase();
+    return this.ensureDatabase();
+  }
+
+  #monitor(): void {
+    const logCheck = setInterval(() => rotateLog(this.#logPath), LOG_CHECK_INTERVAL_MS).unref();
+    const stopWatching = watchServer(this.#dataDir, () => {
+      log.error("PostgreSQL exited unexpectedly", { logPath: this.#logPath });
+      this.#options.onCrash();
+    });
+    this.#stopMonitoring = () => {
+      clearInterval(logCheck);
+      stopWatching();
+    };
   }
 
   /** Single-user mode needs no password and accepts no connections. */
@@ -232,18 +247,6 @@ export class PostgresServer {
       await this.run("postgres", args, { input: `ALTER ROLE "${user}" WITH PASSWORD '${password}'\n` });
     } catch (error) {
       throw new Error(redactSensitiveText(describeError(error).message, this.credentials));
-    }
-  }
-
-  async #waitUntilReady(): Promise<void> {
-    const deadline = performance.now() + START_TIMEOUT_SECONDS * 1000;
-    while ((await this.runClient("pg_isready", ["-d", "postgres"], { allowNonZeroExit: true })).code !== 0) {
-      if (performance.now() > deadline) {
-        throw new Error(
-          `PostgreSQL did not become ready within ${START_TIMEOUT_SECONDS}s on port ${this.#port}`,
-        );
-      }
-      await sleep(POLL_INTERVAL_MS_250);
     }
   }
 

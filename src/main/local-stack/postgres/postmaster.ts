@@ -4,6 +4,8 @@ import { readFileSync, realpathSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import { isProcessRunning } from "../utils.ts";
 
+const WATCH_INTERVAL_MS = 1000;
+
 const pidFile = (dataDir: string) => join(dataDir, "postmaster.pid");
 
 function runningPid(dataDir: string): number | undefined {
@@ -37,6 +39,26 @@ function isPostgresOn(dataDir: string, pid: number): boolean {
 export function isServerRunning(dataDir: string): boolean {
   const pid = runningPid(dataDir);
   return pid !== undefined && isPostgresOn(dataDir, pid);
+}
+
+/** The server is not a child of this process, so its exit has to be polled. Returns the function that stops this. */
+export function watchServer(dataDir: string, onExit: () => void): () => void {
+  const pid = runningPid(dataDir);
+  const timer = setInterval(() => {
+    if (pid !== undefined && isProcessRunning(pid) && !isZombie(pid)) return;
+    clearInterval(timer);
+    onExit();
+  }, WATCH_INTERVAL_MS).unref();
+  return () => clearInterval(timer);
+}
+
+/** In a container, nothing may collect the exit status of a killed server. */
+function isZombie(pid: number): boolean {
+  try {
+    return /^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));
+  } catch {
+    return false;
+  }
 }
 
 /**

@@ -34,7 +34,8 @@ export function drawNailfold(width: number, height: number, seed: number): Nailf
   const random = seededRandom(seed);
   // Everything is measured in parts of the height, so that any size shows the same scale.
   const aspect = width / height;
-  const blood = new Float32Array(width * height);
+  // Density from 0 to 255.
+  const blood = new Uint8Array(width * height);
   const vessels: Nailfold["vessels"] = [];
 
   drawPlexus(blood, width, height, random);
@@ -50,32 +51,54 @@ export function drawNailfold(width: number, height: number, seed: number): Nailf
   const fibres = smoothNoise(width, height, height / 28, random, height / 260);
   const edge = Float32Array.from({ length: width }, (_, x) => cuticleEdge(x / height) * height);
   const rgb = new Uint8Array(width * height * 3);
-  for (let y = 0, i = 0; y < height; y++) {
-    const down = y / height;
-    for (let x = 0; x < width; x++, i++) {
-      const side = x / width - 0.5;
-      // The light falls off towards the corners.
-      const light = 1.035 - 0.22 * (side * side + (down - 0.5) * (down - 0.5));
-      const below = (y - edge[x]!) / height;
-      const tone = (mottle[i]! - 0.5) * 0.1 + (grain[i]! - 0.5) * 0.035;
-      const skin = clamp01(below * 160 + 0.5);
-      // The free edge of the cuticle catches the light and throws a thin shadow on the fold.
-      const rim =
-        Math.abs(below) < 0.02 ? 0.1 * bell(below, 0.006, 0.0045) - 0.13 * bell(below, -0.004, 0.003) : 0;
-      const shade = light * (1 + tone + rim + (1 - skin) * (fibres[i]! - 0.5) * 0.07);
-      const density = skin * blood[i]!;
-      const flush = (mottle[i]! - 0.5) * 0.05 * skin;
-      for (let c = 0; c < 3; c++) {
-        const base = FOLD[c]! + (SKIN[c]! - FOLD[c]!) * skin;
-        const tint = c === 0 ? 1 : 1 - flush;
-        rgb[i * 3 + c] = Math.min(255, base * shade * tint * (1 - density * (1 - BLOOD[c]!)));
-      }
-    }
+  for (let y = 0; y < height; y++) {
+    const row = {
+      blood: blood.subarray(y * width, (y + 1) * width),
+      mottle: mottle(y),
+      grain: grain(y),
+      fibres: fibres(y),
+    };
+    shadeRow(rgb.subarray(y * width * 3), y, height, edge, row);
   }
   for (let spot = 0; spot < 9 * aspect; spot++) {
     addGlint(rgb, width, height, random() * width, (0.18 + random() * 0.6) * height, height * 0.0022);
   }
   return { width, height, rgb, vessels };
+}
+
+/** Colours one row of pixels. `edge` holds the y of the cuticle's edge for each column. */
+function shadeRow(
+  rgb: Uint8Array,
+  y: number,
+  height: number,
+  edge: Float32Array,
+  { blood, mottle, grain, fibres }: { blood: Uint8Array } & Record<"mottle" | "grain" | "fibres", Float32Array>,
+) {
+  const width = edge.length;
+  const [perWidth, perHeight] = [1 / width, 1 / height];
+  const down = y / height - 0.5;
+  for (let x = 0, at = 0; x < width; x++, at += 3) {
+    const side = x * perWidth - 0.5;
+    // The light falls off towards the corners.
+    const light = 1.035 - 0.22 * (side * side + down * down);
+    const below = (y - edge[x]!) * perHeight;
+    const tone = (mottle[x]! - 0.5) * 0.1 + (grain[x]! - 0.5) * 0.035;
+    const skin = clamp01(below * 160 + 0.5);
+    // The free edge of the cuticle catches the light and throws a thin shadow on the fold.
+    const rim =
+      Math.abs(below) < 0.02 ? 0.1 * bell(below, 0.006, 0.0045) - 0.13 * bell(below, -0.004, 0.003) : 0;
+    const shade = light * (1 + tone + rim + (1 - skin) * (fibres[x]! - 0.5) * 0.07);
+    const flushed = shade * (1 - (mottle[x]! - 0.5) * 0.05 * skin);
+    const density = skin * blood[x]! * (1 / 255);
+    rgb[at] = channel(0, skin, density, shade);
+    rgb[at + 1] = channel(1, skin, density, flushed);
+    rgb[at + 2] = channel(2, skin, density, flushed);
+  }
+}
+
+function channel(c: 0 | 1 | 2, skin: number, density: number, shade: number): number {
+  const value = (FOLD[c] + (SKIN[c] - FOLD[c]) * skin) * shade * (1 - density * (1 - BLOOD[c]));
+  return value < 255 ? value | 0 : 255;
 }
 
 function cuticleEdge(x: number): number {
@@ -135,7 +158,7 @@ function hairpin(loop: Loop, height: number): Point[] {
 }
 
 function strokeVessel(
-  blood: Float32Array,
+  blood: Uint8Array,
   width: number,
   height: number,
   path: Point[],
@@ -155,7 +178,7 @@ function strokeVessel(
 
 /** One round mark, a little denser at the wall than in the middle; the densest mark on a pixel stays. */
 function stamp(
-  blood: Float32Array,
+  blood: Uint8Array,
   width: number,
   height: number,
   at: Point,
@@ -166,19 +189,22 @@ function stamp(
   const reach = radius + soft;
   const bottom = Math.min(height - 1, Math.floor(at.y + reach));
   const right = Math.min(width - 1, Math.floor(at.x + reach));
+  const left = Math.max(0, Math.ceil(at.x - reach));
+  const peak = density * 255;
+  const perFade = 1 / (soft * 1.6);
   for (let y = Math.max(0, Math.ceil(at.y - reach)); y <= bottom; y++) {
-    for (let x = Math.max(0, Math.ceil(at.x - reach)); x <= right; x++) {
-      const distance = Math.sqrt((x - at.x) ** 2 + (y - at.y) ** 2);
-      if (distance >= reach) continue;
-      const value = density * (1 - smoothStep(radius - soft * 0.6, reach, distance));
-      const i = y * width + x;
+    const dy = y - at.y;
+    for (let x = left, i = y * width + left; x <= right; x++, i++) {
+      const squared = (x - at.x) * (x - at.x) + dy * dy;
+      if (squared >= reach * reach) continue;
+      const value = (peak * ease(clamp01((reach - Math.sqrt(squared)) * perFade)) + 0.5) | 0;
       if (value > blood[i]!) blood[i] = value;
     }
   }
 }
 
 /** The veins under the loops: wide, faint and blurred. */
-function drawPlexus(blood: Float32Array, width: number, height: number, random: () => number) {
+function drawPlexus(blood: Uint8Array, width: number, height: number, random: () => number) {
   for (let vein = 0; vein < 7; vein++) {
     const level = 0.62 + vein * 0.052 + (random() - 0.5) * 0.04;
     const slope = (random() - 0.5) * 0.09;
@@ -210,34 +236,38 @@ function addGlint(rgb: Uint8Array, width: number, height: number, cx: number, cy
   }
 }
 
-/** Noise from 0 to 1 that varies over `cell` pixels across and `cellDown` pixels down. */
+/**
+ * Noise from 0 to 1 that varies over `cell` pixels across and `cellDown` pixels down. Returns a function
+ * that computes row `y`; each call overwrites the previous row.
+ */
 function smoothNoise(
   width: number,
   height: number,
   cell: number,
   random: () => number,
   cellDown = cell,
-): Float32Array {
+): (y: number) => Float32Array {
   const columns = Math.ceil(width / cell) + 2;
   const rows = Math.ceil(height / cellDown) + 2;
   const grid = Float32Array.from({ length: columns * rows }, random);
-  const noise = new Float32Array(width * height);
+  const columnOf = Int32Array.from({ length: width }, (_, x) => x / cell);
+  const across = Float32Array.from(columnOf, (column, x) => ease(x / cell - column));
   const line = new Float32Array(columns);
-  for (let y = 0, i = 0; y < height; y++) {
+  const noise = new Float32Array(width);
+  return (y) => {
     const row = Math.floor(y / cellDown);
     const down = ease(y / cellDown - row);
     for (let column = 0; column < columns; column++) {
       const above = grid[row * columns + column]!;
       line[column] = above + (grid[(row + 1) * columns + column]! - above) * down;
     }
-    for (let x = 0; x < width; x++, i++) {
-      const at = x / cell;
-      const column = Math.floor(at);
+    for (let x = 0; x < width; x++) {
+      const column = columnOf[x]!;
       const left = line[column]!;
-      noise[i] = left + (line[column + 1]! - left) * ease(at - column);
+      noise[x] = left + (line[column + 1]! - left) * across[x]!;
     }
-  }
-  return noise;
+    return noise;
+  };
 }
 
 function ease(t: number): number {
@@ -245,7 +275,7 @@ function ease(t: number): number {
 }
 
 function clamp01(value: number): number {
-  return Math.min(1, Math.max(0, value));
+  return value < 0 ? 0 : value > 1 ? 1 : value;
 }
 
 function smoothStep(from: number, to: number, value: number): number {

@@ -1,4 +1,4 @@
-// Runs the benchmarks: `npm run bench`, or `npm run bench -- photos` for one file.
+// Runs the benchmarks: `npm run bench`, or `npm run bench -- photo` for one file.
 // Every *.bench.ts prints its figures beside a baseline from the same run, since machines differ.
 import { spawnSync } from "node:child_process";
 import { readdir, rm } from "node:fs/promises";

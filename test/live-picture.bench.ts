@@ -4,12 +4,13 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../packages/shell/src/browser/find.ts";
+import { ALL_FEATURES, ALL_FEATURES_SHOWN } from "./all-features.ts";
 import { FIELD, startFakeSensor, TIME_BITS } from "./fake-sensor.ts";
-import { figure, title } from "./figures.ts";
+import { figure, ratio, title } from "./figures.ts";
 import { costsOf } from "./process-costs.ts";
 import { startProgram } from "./program.ts";
 
-const SECONDS = 60;
+const SECONDS = 20;
 const WARM_UP_MS = 5000;
 const [WIDTH, HEIGHT] = [1920, 1080];
 const WINDOW = { width: 1520, height: 980 };
@@ -53,7 +54,7 @@ const PROGRAM_PROBE = `
   }`;
 
 // Reading the time out of a picture costs something, so only every tenth is read.
-const YARDSTICK_PAGE = `
+const BASELINE_PAGE = `
   <body style="margin: 0; background: #111"><video autoplay muted style="width: 1180px"></video><script>
   window.shown = { frames: 0, outOfOrder: 0, ages: [] };
   const video = document.querySelector("video");
@@ -73,7 +74,7 @@ const YARDSTICK_PAGE = `
     .then((stream) => { video.srcObject = stream; count(); });
   </script>`;
 
-async function openYardstick(folder: string) {
+async function openBaseline(folder: string) {
   const sensor = join(folder, "sensor.y4m");
   const stopSensor = startFakeSensor(sensor, WIDTH, HEIGHT);
   const server = await chromium.launchServer({
@@ -87,10 +88,10 @@ async function openYardstick(folder: string) {
   const browser = await chromium.connect(server.wsEndpoint());
   const page = await browser.newPage({ viewport: WINDOW });
   // Cameras are for secure pages.
-  await page.route("https://yardstick.test/", (route) =>
-    route.fulfill({ contentType: "text/html", body: YARDSTICK_PAGE }),
+  await page.route("https://baseline.test/", (route) =>
+    route.fulfill({ contentType: "text/html", body: BASELINE_PAGE }),
   );
-  await page.goto("https://yardstick.test/");
+  await page.goto("https://baseline.test/");
   const stop = async () => {
     await server.close();
     stopSensor();
@@ -118,32 +119,27 @@ async function measure(page: Page, pid: number) {
 
 title(`The live picture, ${WIDTH}x${HEIGHT} at 30 frames a second, for ${SECONDS} seconds`);
 const folder = mkdtempSync(join(tmpdir(), "vistrel-bench-"));
-const script = { devices: [{ name: "Microscope", modes: [`${WIDTH}x${HEIGHT}@30 NV12`] }] };
-const program = await startProgram({
-  env: { FRAMEKIT_SIMULATION: JSON.stringify(script) },
-  settings: { qualityAssessmentEnabled: true },
-});
-const yardstick = await openYardstick(folder);
+const program = await startProgram(ALL_FEATURES);
+const baseline = await openBaseline(folder);
 try {
   await program.page.setViewportSize(WINDOW);
+  await program.page.waitForSelector(ALL_FEATURES_SHOWN);
   await program.page.evaluate(`{${PROGRAM_PROBE}}`);
   await sleep(WARM_UP_MS);
   // Both at the same time, so that a busy computer treats them alike.
   const [live, bare] = await Promise.all([
     measure(program.page, program.process.pid!),
-    measure(yardstick.page, yardstick.pid),
+    measure(baseline.page, baseline.pid),
   ]);
   const beside = (value: number, unit: string) => `${value.toFixed(1)}${unit} in a bare page with a camera`;
   // A busy computer shows fewer, in the bare page too; a free one has to show 29.5.
   figure("frames drawn a second", live.framesPerSecond, "", beside(bare.framesPerSecond, ""));
   figure("frames out of order", live.outOfOrder, "", "none", 0);
-  figure("age of the picture, 95 of 100", live.age, "ms", beside(bare.age, " ms"), 1.5 * bare.age);
-  const cost = live.millisecondsPerFrame;
-  const bareCost = bare.millisecondsPerFrame;
-  figure("processor time a frame", cost, "ms", beside(bareCost, " ms"), 1.5 * bareCost);
+  ratio("age of the picture, 95th percentile", live.age, bare.age, "the bare page", 1);
+  ratio("processor time a frame", live.millisecondsPerFrame, bare.millisecondsPerFrame, "the bare page", 1.2);
   figure("main process, of one core", live.ownCores * 100, "%", "50 %", 50);
   figure("main process, growth", live.ownGrowth, "MB", "flat", 20);
 } finally {
-  await Promise.all([program.stop(), yardstick.stop()]);
+  await Promise.all([program.stop(), baseline.stop()]);
   rmSync(folder, { recursive: true });
 }

@@ -1,0 +1,73 @@
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { imageCodec } from "@quillon/framekit";
+import sharp from "sharp";
+import { JPEG_QUALITY } from "../src/main/capture/worker/capture-job.ts";
+import { ALL_FEATURES, ALL_FEATURES_SHOWN } from "./all-features.ts";
+import { figure, median, ratio, timed, title } from "./figures.ts";
+import { startProgram } from "./program.ts";
+
+const PHOTOS = 25;
+const BURST_WAIT_MS = 64;
+const REOPENED = 500;
+
+const { page, home, answer, stop } = await startProgram(ALL_FEATURES);
+
+function takePhoto() {
+  return page.evaluate(async () => {
+    const start = performance.now();
+    const response = await OrbelleDesktopAPI.capturePhoto({ finger: "L2", fingerSector: "A" });
+    if (!response.ok) throw new Error(response.error);
+    return { path: response.data!.path, time: performance.now() - start };
+  });
+}
+
+try {
+  await page.waitForSelector(ALL_FEATURES_SHOWN);
+  const { path } = await takePhoto();
+  const { pixels, width, height } = await imageCodec.decodeJpeg(readFileSync(path));
+  const encodeAndWrite = async () => {
+    const jpeg = await imageCodec.encodeJpeg(pixels, width, height, JPEG_QUALITY);
+    writeFileSync(join(home, "bare.jpeg"), jpeg, { flush: true });
+  };
+
+  title(`A photo of 1920x1080 (median of ${PHOTOS}, without the burst's ${BURST_WAIT_MS} ms of waiting)`);
+  const photos: number[] = [];
+  const bare: number[] = [];
+  // In turns, so that a busy computer treats both alike.
+  for (let i = 0; i < PHOTOS; i++) {
+    photos.push((await takePhoto()).time - BURST_WAIT_MS);
+    bare.push(await timed(encodeAndWrite));
+  }
+  ratio(
+    "from the page's request to the file",
+    median(photos),
+    median(bare),
+    "encoding and writing alone",
+    1.3,
+  );
+
+  title(`A folder with ${REOPENED} such photos opened again`);
+  const folder = join(home, "old-session");
+  mkdirSync(folder);
+  const files = Array.from({ length: REOPENED }, (_, i) => join(folder, `L2_A_${i}.jpeg`));
+  for (const file of files) copyFileSync(path, file);
+  const decoding = await timed(() =>
+    Promise.all(files.map((file) => sharp(file).resize(64).raw().toBuffer())),
+  );
+  answer({ paths: [folder] });
+  const reopening = await timed(async () => {
+    const response = await page.evaluate(() => OrbelleDesktopAPI.openExistingSessionFolder());
+    if (!response.ok || response.data?.captures.length !== REOPENED)
+      throw new Error("The folder did not open");
+  });
+  figure(
+    "until the page has the list",
+    reopening,
+    "ms",
+    `at most 1500; decoding alone ${decoding.toFixed(0)}`,
+    1500,
+  );
+} finally {
+  await stop();
+}

@@ -109,14 +109,15 @@ async function modificationTime(path: string): Promise<number | null> {
   }
 }
 
-/** Decodes the whole picture, which proves it intact, at an eighth of its size, which is quick. */
+/** Decodes the whole picture to prove it intact. */
 async function intactJpegSize(bytes: Uint8Array): Promise<CaptureMetadata["dimension"] | null> {
   const { default: sharp } = await import("sharp");
   try {
     const image = sharp(bytes, { failOn: "truncated", limitInputPixels: MAX_PIXELS });
     const { width, height } = await image.metadata();
+    // libjpeg is fastest at an eighth of the size, which sharp chooses only for a smaller target.
     await image
-      .resize(Math.ceil(width / 8))
+      .resize({ width: Math.ceil(width / 10), kernel: "nearest" })
       .raw()
       .toBuffer();
     return { width, height };

@@ -8,8 +8,8 @@ import {
   isSessionVideo,
 } from "./existing-captures.ts";
 
-/** As many pictures as the image library decodes at once. */
-const SESSION_LOAD_CONCURRENCY = 4;
+/** Twice the size of the thread pool, so that no decoder thread waits for the main loop. */
+const SESSION_LOAD_CONCURRENCY = 8;
 
 // L2_A_9 before L2_A_10, and l2_a_1 beside L2_A_1.
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });

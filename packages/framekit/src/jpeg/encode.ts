@@ -1,7 +1,7 @@
 import type { Transferable } from "node:worker_threads";
 import type { ImageCodec } from "../api.ts";
 
-/** Encodes packed BGRA pixels. The caller must not touch them until the promise settles. */
+/** Encodes packed BGRA pixels, which must not change until the promise settles. */
 export async function encodeJpegFromBgra(
   codec: ImageCodec,
   pixels: Uint8Array,
@@ -29,15 +29,15 @@ export interface JpegEncodeRequest {
   data: Uint8Array;
 }
 
-export type JpegEncodeResult = { type: "encode-jpeg-result"; id: number; requestId: number } & (
-  | { ok: true; data: Uint8Array }
-  | { ok: false; error: string; pixels: Uint8Array }
-);
+export type JpegEncodeResult = {
+  type: "encode-jpeg-result";
+  id: number;
+  requestId: number;
+  /** The request's pixels, unchanged: the worker reuses their buffer, or encodes them itself after a failure. */
+  pixels: Uint8Array;
+} & ({ ok: true; data: Uint8Array } | { ok: false; error: string });
 
-/**
- * Responds to a request of the capture worker with the JPEG, or with the error and the unchanged pixels so that the
- * worker can encode them itself. Never rejects; `onLost` is called if the response cannot be posted.
- */
+/** Responds to a request of the capture worker. Never rejects; `onLost` is called if no response can be posted. */
 export async function fulfillCaptureWorkerJpegEncode(
   worker: { postMessage(message: JpegEncodeResult, transfer: readonly Transferable[]): void },
   request: JpegEncodeRequest,
@@ -45,15 +45,15 @@ export async function fulfillCaptureWorkerJpegEncode(
   onLost: (error: unknown) => void,
 ): Promise<void> {
   const { id, requestId, width, height, quality, data: pixels } = request;
-  const answer = { type: "encode-jpeg-result", id, requestId } as const;
+  const answer = { type: "encode-jpeg-result", id, requestId, pixels } as const;
   try {
     // The codec's native buffer cannot be transferred to another thread, so the small JPEG is copied.
     const data = new Uint8Array(await encode(pixels, width, height, quality));
-    worker.postMessage({ ...answer, ok: true, data }, [data.buffer]);
+    worker.postMessage({ ...answer, ok: true, data }, [data.buffer, pixels.buffer as ArrayBuffer]);
   } catch (failure) {
     const error = failure instanceof Error ? failure.message : String(failure);
     try {
-      worker.postMessage({ ...answer, ok: false, error, pixels }, [pixels.buffer as ArrayBuffer]);
+      worker.postMessage({ ...answer, ok: false, error }, [pixels.buffer as ArrayBuffer]);
     } catch (lost) {
       onLost(lost);
     }

@@ -44,6 +44,16 @@ describe("the image codec", () => {
     for (const value of red) expect(Math.abs(value! - 0x96)).toBeLessThanOrEqual(4);
   });
 
+  it("keeps apart pictures of one size that are encoded at the same time", async () => {
+    const greys = [40, 120, 200];
+    const encodeGrey = (grey: number) => encode(new Uint8Array(256 * 256 * 4).fill(grey), 256, 256, 98);
+    // Leaves a buffer for reuse.
+    await encodeGrey(0);
+    const jpegs = await Promise.all(greys.map(encodeGrey));
+    const decoded = await Promise.all(jpegs.map((jpeg) => imageCodec.decodeJpeg(jpeg)));
+    expect(decoded.map(({ pixels }) => pixels.at(-2))).toEqual(greys);
+  });
+
   it("refuses a pixel buffer that is too short", async () => {
     await expect(encode(new Uint8Array(12), 2, 2, 98)).rejects.toThrow("2 x 2 pixels take 16 bytes, not 12");
   });

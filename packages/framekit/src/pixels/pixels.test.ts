@@ -49,7 +49,7 @@ describe("a raw frame becomes packed RGBA", () => {
     frame.set([10, 20, 30, 40, 50, 60, 70, 80, 90], 2);
     frame.set([128, 128, 128, 228], 12);
     frame.set([128, 128, 128, 128], 20);
-    const rgba = rawFrameToRgba(frame, 3, 3, 3, "i420", planes);
+    const rgba = rawFrameToRgba(frame, 3, 3, 3, "i420", { planes });
     expect(rgba.filter((_, i) => i % 4 === 0)).toEqual(Uint8Array.of(10, 20, 30, 40, 50, 60, 70, 80, 90));
     expect(rgba.filter((_, i) => i % 4 === 2)).toEqual(Uint8Array.of(10, 20, 30, 40, 50, 60, 70, 80, 255));
   });

@@ -16,6 +16,12 @@ export function usesBt709(width: number, height: number): boolean {
   return width >= 1280 || height > 576;
 }
 
+export interface ConversionOptions {
+  planes?: PlaneLayout;
+  /** An earlier result, overwritten if its size fits. A new buffer can cost more than the conversion itself. */
+  reuse?: Uint8Array<ArrayBuffer>;
+}
+
 /** Converts a raw frame to packed RGBA: four bytes per pixel, no row padding. */
 export function rawFrameToRgba(
   data: Uint8Array,
@@ -23,20 +29,22 @@ export function rawFrameToRgba(
   height: number,
   bytesPerRow: number,
   format: RawPixelFormat,
-  planes?: PlaneLayout,
+  { planes, reuse }: ConversionOptions = {},
 ): Uint8Array<ArrayBuffer> {
   if (!(Number.isInteger(width) && Number.isInteger(height) && width > 0 && height > 0))
     throw new RangeError(`Invalid frame size ${width} x ${height}`);
+  const size = width * height * 4;
+  const allocate = () => (reuse?.length === size && reuse.byteOffset === 0 ? reuse : new Uint8Array(size));
   switch (format) {
     case "rgba":
     case "bgra":
     case "rgb":
-      return packedToRgba(data, width, height, bytesPerRow, format);
+      return packedToRgba(data, width, height, bytesPerRow, format, allocate);
     case "nv12":
     case "yuy2":
     case "uyvy":
     case "i420":
-      return yuvToRgba(data, width, height, yuvLayout(width, height, bytesPerRow, format, planes));
+      return yuvToRgba(data, width, height, yuvLayout(width, height, bytesPerRow, format, planes), allocate);
     default:
       throw new TypeError(`Unknown pixel format "${format satisfies never}"`);
   }
@@ -48,11 +56,12 @@ function packedToRgba(
   height: number,
   bytesPerRow: number,
   format: "rgba" | "bgra" | "rgb",
+  allocate: () => Uint8Array<ArrayBuffer>,
 ): Uint8Array<ArrayBuffer> {
   const step = format === "rgb" ? 3 : 4;
   requireRow(bytesPerRow, width * step);
   requireBytes(data, (height - 1) * bytesPerRow + width * step);
-  const rgba = new Uint8Array(width * height * 4);
+  const rgba = allocate();
   if (format === "rgba") {
     const row = width * 4;
     if (bytesPerRow === row) rgba.set(data.subarray(0, rgba.length));
@@ -61,7 +70,7 @@ function packedToRgba(
         rgba.set(data.subarray(y * bytesPerRow, y * bytesPerRow + row), y * row);
     return rgba;
   }
-  const pixels = new Uint32Array(rgba.buffer);
+  const pixels = new Uint32Array(rgba.buffer, 0, width * height);
   const red = format === "bgra" ? 2 : 0;
   const blue = 2 - red;
   let target = 0;
@@ -186,6 +195,7 @@ function yuvToRgba(
   width: number,
   height: number,
   layout: YuvLayout,
+  allocate: () => Uint8Array<ArrayBuffer>,
 ): Uint8Array<ArrayBuffer> {
   const { y, u, v, lumaStride, lumaStep, chromaStride, chromaStep, chromaRowShift } = layout;
   const lastPair = (width - 1) >> 1;
@@ -199,7 +209,8 @@ function yuvToRgba(
       ? BT709
       : BT601;
   const clamp = CLAMP;
-  const pixels = new Uint32Array(width * height);
+  const rgba = allocate();
+  const pixels = new Int32Array(rgba.buffer, 0, width * height);
   let target = 0;
   for (let row = 0; row < height; row++) {
     let at = y + row * lumaStride;
@@ -227,7 +238,7 @@ function yuvToRgba(
       at += lumaStep;
     }
   }
-  return new Uint8Array(pixels.buffer);
+  return rgba;
 }
 
 function requireRow(bytesPerRow: number, least: number): void {

@@ -28,6 +28,17 @@ export function swapRedBlueRgbaInPlace(pixels: Uint8Array, width: number, height
   }
 }
 
+/** Writes BGRA pixels into `rgb` as three bytes each, red first. */
+export function packBgraAsRgb(bgra: Uint8Array, rgb: Uint8Array): void {
+  const source = new DataView(bgra.buffer, bgra.byteOffset, bgra.length);
+  const target = new DataView(rgb.buffer, rgb.byteOffset, rgb.length);
+  const last = rgb.length - 3;
+  // One word a pixel, whose fourth byte the next pixel overwrites.
+  let from = 0;
+  for (let to = 0; to < last; from += 4, to += 3) target.setInt32(to, source.getInt32(from, true) << 8);
+  rgb.set([bgra[from + 2]!, bgra[from + 1]!, bgra[from]!], last);
+}
+
 function requirePixels(pixels: Uint8Array, width: number, height: number): void {
   if (pixels.length < width * height * 4)
     throw new RangeError(

@@ -72,7 +72,12 @@ function shadeRow(
   y: number,
   height: number,
   edge: Float32Array,
-  { blood, mottle, grain, fibres }: { blood: Uint8Array } & Record<"mottle" | "grain" | "fibres", Float32Array>,
+  {
+    blood,
+    mottle,
+    grain,
+    fibres,
+  }: { blood: Uint8Array } & Record<"mottle" | "grain" | "fibres", Float32Array>,
 ) {
   const width = edge.length;
   const [perWidth, perHeight] = [1 / width, 1 / height];
@@ -275,7 +280,7 @@ function ease(t: number): number {
 }
 
 function clamp01(value: number): number {
-  return value < 0 ? 0 : value > 1 ? 1 : value;
+  return value < 0 ? 0 : Math.min(value, 1);
 }
 
 function smoothStep(from: number, to: number, value: number): number {

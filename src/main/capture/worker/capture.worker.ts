@@ -14,6 +14,8 @@ const port = parentPort;
 
 const pendingJpegEncodes = new Map<number, (result: JpegEncodeResult) => void>();
 let nextJpegEncodeRequestId = 0;
+/** The pixels of the last encoded photo. Detached, and thus empty, while the main process encodes from them. */
+let sparePixels: Uint8Array<ArrayBuffer> | undefined;
 
 port.on("message", (message: CaptureJob | JpegEncodeResult) => {
   if (!("type" in message)) return void answer(message);
@@ -24,8 +26,10 @@ port.on("message", (message: CaptureJob | JpegEncodeResult) => {
 async function answer(job: CaptureJob): Promise<void> {
   let result: CaptureJobResult;
   try {
-    const capture = await processCapture(job, (bgra, width, height) =>
-      encodeJpeg(job.id, bgra, width, height),
+    const capture = await processCapture(
+      job,
+      (bgra, width, height) => encodeJpeg(job.id, bgra, width, height),
+      sparePixels,
     );
     result = { id: job.id, ok: true, capture };
   } catch (error) {
@@ -60,6 +64,7 @@ async function encodeJpeg(id: number, bgra: Uint8Array, width: number, height: n
     pendingJpegEncodes.set(requestId, resolve);
     port.postMessage(request, [bgra.buffer as ArrayBuffer]);
   });
-  if (result.ok) return result.data;
-  return encodeJpegFromBgra(imageCodec, result.pixels, width, height, JPEG_QUALITY);
+  if (!result.ok) return encodeJpegFromBgra(imageCodec, result.pixels, width, height, JPEG_QUALITY);
+  sparePixels = result.pixels as Uint8Array<ArrayBuffer>;
+  return result.data;
 }

@@ -16,8 +16,15 @@ import type { CaptureJob } from "./capture-job.ts";
 /** Encodes packed BGRA pixels, and may transfer their buffer. */
 export type EncodeJpeg = (bgra: Uint8Array, width: number, height: number) => Promise<Uint8Array>;
 
-/** Turns a burst into one photo on the disk. The record is returned only once the file is safe there. */
-export async function processCapture(job: CaptureJob, encodeJpeg: EncodeJpeg): Promise<CaptureRecord> {
+/**
+ * Turns a burst into one photo on the disk. The record is returned only once the file is safe there.
+ * `spare` is a buffer that may be overwritten with the pixels for `encodeJpeg`.
+ */
+export async function processCapture(
+  job: CaptureJob,
+  encodeJpeg: EncodeJpeg,
+  spare?: Uint8Array<ArrayBuffer>,
+): Promise<CaptureRecord> {
   const candidates = job.candidates.filter(({ frame, scoringFrame }) => frame.data && scoringFrame.data);
   if (candidates.length === 0 || !job.outputDirectory || !job.payload)
     throw new Error("Invalid capture job payload");
@@ -33,7 +40,8 @@ export async function processCapture(job: CaptureJob, encodeJpeg: EncodeJpeg): P
     if (horizontal || vertical) throw new Error("A native JPEG capture cannot be mirrored without decoding");
     jpeg = cameraJpeg(frame);
   } else {
-    const bgra = finalPixels(frame, horizontal, vertical);
+    let bgra = packedBgra(frame, spare);
+    if (horizontal || vertical) bgra = mirrorRgba(bgra, frame.width, frame.height, horizontal, vertical);
     metadata.perceptualHash = hashOf(bgra, frame) ?? metadata.perceptualHash;
     jpeg = await encodeJpeg(bgra, frame.width, frame.height);
   }
@@ -97,15 +105,13 @@ function cameraJpeg({ mimeType, width, height, data }: EncodedCaptureFrame): Uin
   return data;
 }
 
-function finalPixels(frame: RawCaptureFrame, horizontal: boolean, vertical: boolean): Uint8Array {
-  const bgra = packedBgra(frame);
-  return horizontal || vertical ? mirrorRgba(bgra, frame.width, frame.height, horizontal, vertical) : bgra;
-}
-
-function packedBgra({ data, width, height, bytesPerRow, pixelFormat }: RawCaptureFrame): Uint8Array {
+function packedBgra(
+  { data, width, height, bytesPerRow, pixelFormat }: RawCaptureFrame,
+  reuse?: Uint8Array<ArrayBuffer>,
+): Uint8Array {
   // What cameras are grabbed in is what the encoder takes: most photos need no conversion.
   if (pixelFormat === "bgra" && bytesPerRow === width * 4) return data.subarray(0, width * height * 4);
-  const pixels = rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat);
+  const pixels = rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat, { reuse });
   swapRedBlueRgbaInPlace(pixels, width, height);
   return pixels;
 }

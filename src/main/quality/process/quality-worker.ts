@@ -113,10 +113,13 @@ export class QualityWorker {
   }
 }
 
+/** The last converted frame, whose buffer the next one reuses. */
+let rgba: Uint8Array<ArrayBuffer> | undefined;
+
 function modelInput({ data, width, height, bytesPerRow, pixelFormat }: QualityFrame): Float32Array {
   const size = QUALITY_MODEL_IMAGE_SIZE;
   if (["nv12", "yuy2", "uyvy", "i420"].includes(pixelFormat)) {
-    const rgba = rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat);
+    rgba = rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat, { reuse: rgba });
     return preprocessFrame(rgba, width, height, width * 4, size, 4, false);
   }
   const bytesPerPixel = pixelFormat === "rgb" ? 3 : 4;

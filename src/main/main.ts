@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { createShell } from "@vistrel/shell";
 import manifest from "../../package.json" with { type: "json" };
 import { startApplication } from "./app/application.ts";
-import { resolveAppIconPath } from "./app/windows.ts";
+import { resolveAppIconPath } from "./app/splash.ts";
 import { APP_ORIGIN } from "./schemes/app-scheme.ts";
 
 const applicationFolder = fileURLToPath(new URL("..", import.meta.url));

@@ -4,7 +4,7 @@ import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { mainText } from "../foundation/texts/index.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { sharedState } from "../runtime/state.ts";
-import { closeSplash } from "./windows.ts";
+import { closeSplash } from "./splash.ts";
 
 const log = createLogger("main");
 const WATCHDOG_STEP_MS = 100;

@@ -68,7 +68,8 @@ test("a cloud copy uses its embedded configuration, runs its models and receives
   const userData = join(home, ".config", APP_NAMESPACE_CLOUD);
   const log = () => readLog(userData);
   const program = launch();
-  await expect.poll(log).toContain("Boot: ready");
+  // The page has loaded and sent its first request.
+  await expect.poll(log).toContain("IPC app:bootstrap");
   expect(log()).toContain('"apiURL":"https://127.0.0.1:9/clinic/"');
   expect(existsSync(join(userData, "browser/DevToolsActivePort"))).toBe(false);
   await expect.poll(log).toContain("Quality startup benchmark warm-up complete");
@@ -107,7 +108,8 @@ test("a local copy stores photos in the user's folder, writes a report and resta
   const starts = () => log().split("Boot: ready").length - 1;
   const apiUrl = () => [...log().matchAll(/config loaded \{"apiURL":"(.*?)"/g)].at(-1)![1]!;
   const program = launch();
-  await expect.poll(starts).toBe(1);
+  // Only the loaded web application reports its route.
+  await expect.poll(log).toContain("reportedRoute");
 
   const api = await signInToApi(apiUrl());
   const id = await api.addSubmission("Monday", [await makePhoto()]);

@@ -120,6 +120,8 @@ export async function build() {
   if (existsSync(built) && statSync(built).mtimeMs > Math.max(...changes)) return;
   const { buildAll } = await import("./build.mjs");
   await buildAll();
+  // The program runs in this process, so the bundler's child process would stay until the program ends.
+  await (await import("esbuild")).stop();
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) install(process.argv[2]);

@@ -7,6 +7,7 @@ import { normalizeFocusPosition } from "../../shared/measurement/gscope-optics.t
 import { injectExifIntoJpeg } from "../capture/metadata/exif-utils.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { atomicWriteFilePairSync, makeFolderSync } from "../foundation/atomic-file.ts";
+import { isFile } from "../foundation/file-type.ts";
 import { readJsonFile } from "../foundation/json-file.ts";
 import { isRecord, safeString } from "../foundation/utils.ts";
 import {
@@ -66,7 +67,6 @@ export class CustomCalibrationStore {
   }
 
   getCalibrationImagePath(id: string): string | null {
-    const isFile = (path: string) => existsSync(path) && statSync(path).isFile();
     return this.#pathsOf(id, IMAGE_EXTENSIONS).find(isFile) ?? null;
   }
 

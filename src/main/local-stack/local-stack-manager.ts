@@ -10,6 +10,7 @@ import {
 import type { AppConfig, LocalRuntimeInfo } from "../../shared/contract/index.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
+import { isFile } from "../foundation/file-type.ts";
 import { buildOrbelleHttpUserAgent } from "../foundation/http-user-agent.ts";
 import { resolveApiCommand } from "./api/api-command.ts";
 import { API_STOP_TIMEOUT_MS, LocalApiProcess } from "./api/api-process.ts";
@@ -22,8 +23,12 @@ import {
 } from "./docx-renderer/launcher.ts";
 import { defaultLocalStorageDataDir, resolveBundledPath, resolveFilesPath, resolvePath } from "./paths.ts";
 import { createCredentials } from "./postgres/credentials.ts";
-import { POSTGRES_STOP_TIMEOUT_MS, PostgresServer } from "./postgres/postgres-server.ts";
-import { chooseRandomTcpPort, isFile, loopbackUrl } from "./utils.ts";
+import {
+  POSTGRES_START_TIMEOUT_MS,
+  POSTGRES_STOP_TIMEOUT_MS,
+  PostgresServer,
+} from "./postgres/postgres-server.ts";
+import { chooseRandomTcpPort, loopbackUrl } from "./utils.ts";
 
 const log = createLogger("local-stack");
 
@@ -186,6 +191,8 @@ export class LocalStackManager {
   }
 
   async #stopServices({ onStep }: StopOptions): Promise<void> {
+    // A forced exit during the start could miss a server that is only just launching.
+    onStep?.(POSTGRES_START_TIMEOUT_MS);
     // The caller of `start` receives its error.
     await this.#starting?.catch(() => {});
     if (this.#maintenance !== undefined) {

@@ -1,14 +1,10 @@
 import { once } from "node:events";
-import { statSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import { LOCAL_HOST } from "../../shared/constants.ts";
 
 const MAX_OUTPUT_TAIL_LENGTH = 24_000;
 const MASK = "********";
-
-export const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
-export const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 export const errorCode = (error: unknown) => (error as NodeJS.ErrnoException | undefined)?.code;
 

@@ -1,6 +1,6 @@
-import { statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Folders } from "@vistrel/shell";
+import { isFile } from "../foundation/file-type.ts";
 import { qualitySupportStatus } from "../foundation/quality-support.ts";
 
 export const PROBLEMS_MODEL_FILE_STEM = "k7m2q1f9.onnx";
@@ -46,12 +46,4 @@ function modelDirCandidates({ installed, folders }: Installation): string[] {
 /** The first folder wins, and within a folder the encrypted container wins over the plain file. */
 function resolveModelPath(folders: string[], stem: string): string {
   return folders.flatMap((folder) => [join(folder, `${stem}.enc`), join(folder, stem)]).find(isFile) ?? "";
-}
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }

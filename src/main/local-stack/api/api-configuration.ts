@@ -4,10 +4,11 @@ import { readFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { FLYWAY_MIGRATIONS_VERSION, LOCAL_HOST } from "../../../shared/constants.ts";
 import { getEmbeddedLocalApiConfig } from "../../foundation/configuration/embedded-local-config.ts";
+import { isFile } from "../../foundation/file-type.ts";
 import { isRecord, safeString } from "../../foundation/utils.ts";
 import type { PathResolver } from "../paths.ts";
 import { databaseJdbcUrl, type PostgresCredentials } from "../postgres/credentials.ts";
-import { isFile, loopbackUrl } from "../utils.ts";
+import { loopbackUrl } from "../utils.ts";
 
 export interface ApiSettings {
   port: number;

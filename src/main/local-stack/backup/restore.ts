@@ -13,11 +13,11 @@ import { dirname, join } from "node:path";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { flushFolderSync } from "../../foundation/atomic-file.ts";
 import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
+import { isFile, isFolder } from "../../foundation/file-type.ts";
 import { readJsonFile } from "../../foundation/json-file.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { resolveFilesPath } from "../paths.ts";
 import type { PostgresServer } from "../postgres/postgres-server.ts";
-import { isFile, isFolder } from "../utils.ts";
 import { extractArchive, isSafeArchiveEntryName, verifyArchive } from "./archive.ts";
 import { type LocalBackupMetadata, METADATA_FILE, removeFolder } from "./backup.ts";
 

@@ -6,7 +6,8 @@ import { resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { connectToMain } from "@vistrel/shell/service";
 import { LOCAL_HOST } from "../../../shared/constants.ts";
-import { isFile, loopbackUrl } from "../utils.ts";
+import { isFile } from "../../foundation/file-type.ts";
+import { loopbackUrl } from "../utils.ts";
 import { type DocxRendererWorkerMessage, RENDERER_MODULE } from "./protocol.ts";
 import { createRenderServer, describeFailure } from "./render-server.ts";
 

@@ -5,8 +5,9 @@ import type { ServiceProcess, Shell } from "@vistrel/shell";
 import { HEADER_USER_AGENT, KILL_GRACE_MS, POLL_INTERVAL_MS_250 } from "../../../shared/constants.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { builtFile } from "../../foundation/built-file.ts";
+import { isFile, isFolder } from "../../foundation/file-type.ts";
 import type { PathResolver } from "../paths.ts";
-import { appendOutputTail, isFile, isFolder, resolvesWithin } from "../utils.ts";
+import { appendOutputTail, resolvesWithin } from "../utils.ts";
 import { type DocxRendererWorkerMessage, RENDERER_MODULE } from "./protocol.ts";
 
 const log = createLogger("local-stack:docx-renderer");

@@ -20,7 +20,7 @@ import {
 const log = createLogger("local-stack:pg");
 
 const START_ATTEMPTS = 10;
-const START_TIMEOUT_SECONDS = 60;
+export const POSTGRES_START_TIMEOUT_MS = 60_000;
 export const POSTGRES_STOP_TIMEOUT_MS = 20_000;
 const LOG_CHECK_INTERVAL_MS = 60_000;
 const NEW_CLUSTER_PREFIX = "db.initializing-";
@@ -205,7 +205,7 @@ export class PostgresServer {
     // No Unix socket: Debian's socket folder is not writable for ordinary users.
     const serverOptions = `-p ${this.#port} -h ${LOCAL_HOST} -k ""`;
     // pg_ctl returns once the server accepts connections.
-    const wait = ["-w", "-t", String(START_TIMEOUT_SECONDS)];
+    const wait = ["-w", "-t", String(POSTGRES_START_TIMEOUT_MS / 1000)];
     await this.run("pg_ctl", [
       "-D",
       this.#dataDir,

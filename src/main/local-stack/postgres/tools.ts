@@ -4,7 +4,8 @@ import { once } from "node:events";
 import { resolve } from "node:path";
 import { text } from "node:stream/consumers";
 import { WIN32_EXE_EXT } from "../../../shared/constants.ts";
-import { isFile, shouldUseShellForCommand } from "../utils.ts";
+import { isFile } from "../../foundation/file-type.ts";
+import { shouldUseShellForCommand } from "../utils.ts";
 
 export interface CommandResult {
   /** -1 when a signal ended the process. */

@@ -2,7 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, resolve } from "node:path";
 import { API_PATH, LOCAL_API_BASE_URL, LOCAL_HOST, LOCAL_WEB_HOST } from "../../../shared/constants.ts";
-import { isFile } from "../../local-stack/utils.ts";
+import { isFile } from "../../foundation/file-type.ts";
 import { contentTypeFor, isInsideDirectory } from "../app-scheme.ts";
 
 /** API URLs that a build of the web application may contain. Longer URLs come before their prefixes. */

@@ -29,6 +29,7 @@ import { validSize, wifiCameraInfo } from "./wifi-camera-info.ts";
 const JPEG_PREVIEW_INTERVAL_MS = 33;
 const WATCHDOG_INTERVAL_MS = 500;
 const STALL_TIMEOUT_MS = 5000;
+const MAX_SILENCE_FOR_PHOTO_MS = 2000;
 
 export interface WifiDecodedFrame {
   result: 0;
@@ -90,6 +91,7 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
   #jpegDecoder: JpegDecoder | null = null;
   #recording = false;
   #watchdog: NodeJS.Timeout | undefined;
+  #lastReceivedAt = 0;
   #lastDecodedAt: number | null = null;
   #lastFailure: string | null = null;
   #ledMode = 1;
@@ -170,11 +172,11 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
   }
 
   captureFrame(): WifiDecodedFrame | null {
-    return withOwnBytes(this.#latest);
+    return this.#copyIfCurrent(this.#latest);
   }
 
   encodedFrame(): CameraJpeg | null {
-    return withOwnBytes(this.#encoded);
+    return this.#copyIfCurrent(this.#encoded);
   }
 
   /** Asks the camera for a still picture, which then becomes the latest frame. */
@@ -183,7 +185,9 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
     const jpeg = await this.#source.captureJpeg();
     const picture = jpeg && (await decodeWifiJpeg(jpeg));
     if (generation !== this.#generation) throw new Error("The camera changed during capture");
-    if (picture) this.#acceptJpeg(jpeg, picture, monotonicMicroseconds(), false);
+    if (!picture) return;
+    this.#lastReceivedAt = performance.now();
+    this.#acceptJpeg(jpeg, picture, monotonicMicroseconds(), false);
   }
 
   magnification(): VendorMagnification | null {
@@ -215,6 +219,12 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
     return { supported: this.#source.state.capabilities.hasHardwareCaptureButton, enabled };
   }
 
+  /** A silent camera's last frame may show the previous finger, so it must not become a photo. */
+  #copyIfCurrent<Frame extends { data: Uint8Array }>(frame: Frame | null): Frame | null {
+    if (!frame || performance.now() - this.#lastReceivedAt > MAX_SILENCE_FOR_PHOTO_MS) return null;
+    return { ...frame, data: new Uint8Array(frame.data) };
+  }
+
   #handleEvent(event: WifiCameraEvent): void {
     if (event.type === "hardware-capture-pressed" && !this.#microtouchEnabled) return;
     if (event.type === "diagnostic" && event.message === WIFI_RETRY_MESSAGE) {
@@ -243,6 +253,7 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
   }
 
   #handleFrame({ codec, bytes, receivedAtMicroseconds }: WifiEncodedFrame): void {
+    this.#lastReceivedAt = performance.now();
     this.health.received(codec);
     try {
       if (codec === "jpeg") this.#decodeJpeg(bytes, receivedAtMicroseconds);
@@ -352,8 +363,4 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
     this.#jpegDecoder?.close();
     this.#jpegDecoder = null;
   }
-}
-
-function withOwnBytes<Frame extends { data: Uint8Array }>(frame: Frame | null): Frame | null {
-  return frame && { ...frame, data: new Uint8Array(frame.data) };
 }

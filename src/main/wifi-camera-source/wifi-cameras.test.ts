@@ -72,7 +72,7 @@ test("while the preview is paused, frames are still decoded but not sent", async
   await stream();
   service.pausePreview();
   const sent = port.posted.length;
-  const sequence = () => service.wifi.wifiSource!.captureFrame()!.sequence;
+  const sequence = () => service.wifi.wifiSource!.captureFrame()?.sequence ?? 0;
   await expect.poll(sequence).toBeGreaterThan(sequence() + 3);
   expect(port.posted).toHaveLength(sent);
 });
@@ -89,6 +89,18 @@ test("a still becomes the latest frame but does not change the size of recording
   const interrupted = source.snapshot();
   service.stopCamera();
   await expect(interrupted).rejects.toThrow("The camera changed during capture");
+});
+
+test("a camera that has been silent for three seconds gives no frame for a photo", async () => {
+  const { service, stream } = await openWifi();
+  await stream();
+  const source = service.wifi.getWifiSource();
+  await expect.poll(() => source.encodedFrame()).not.toBeNull();
+  const later = performance.now() + 3000;
+  const clock = vi.spyOn(performance, "now").mockReturnValue(later);
+  const frames = [source.captureFrame(), source.encodedFrame()];
+  clock.mockRestore();
+  expect(frames).toEqual([null, null]);
 });
 
 test("the LED steps through its modes; without modes it is unsupported", async () => {

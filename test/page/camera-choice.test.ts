@@ -86,12 +86,20 @@ describe("camera selection", () => {
   it("shows that a Wi-Fi microscope is reconnecting until its picture is back", async () => {
     const { page, emit, requests } = await openWith([wifi]);
     await expect.poll(requests).toHaveLength(1);
+    const notice = page.locator("#cameraNotice");
+    // The "Connecting" notice has a real timer, which the fake clock could not cancel.
+    await page.locator("#cameraNotice.hidden").waitFor({ state: "attached" });
     await page.clock.install();
     const event = { cameraKey: "wifi-1", sessionId: 1, message: "Reconnecting" };
-    const notice = page.locator("#cameraNotice");
     await emit("onCameraStatus", { ...event, state: "recovering" });
     await page.clock.runFor(20_000);
     expect(await notice.getAttribute("class")).toBe("over notice warning");
+    // Another message covers the warning only until that message times out.
+    await emit("onCameraStatus", { ...event, state: "warning", message: "Battery low" });
+    expect(await page.locator("#cameraStatus").textContent()).toBe("Battery low");
+    await page.clock.runFor(20_000);
+    expect(await notice.isVisible()).toBe(true);
+    expect(await notice.innerText()).toBe("Reconnecting");
     await emit("onCameraStatus", { ...event, state: "ready" });
     expect(await notice.isVisible()).toBe(false);
   });

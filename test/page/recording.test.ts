@@ -90,6 +90,21 @@ describe("the record button", () => {
     expect(await button.isDisabled()).toBe(true);
   });
 
+  it("keeps the error of a failed photo on screen when a recording ends normally", async () => {
+    const capturePhoto = () => {
+      throw new Error("The disk is full");
+    };
+    const { page, button, label, cards } = await openRecorder({}, {}, { capturePhoto });
+    await button.click();
+    await expect.poll(label).toBe("Stop Recording (00:00)");
+    await page.locator("#captureButton").click();
+    const notice = page.locator("#cameraNotice");
+    await expect.poll(() => notice.innerText()).toBe("The disk is full");
+    await button.click();
+    await expect.poll(cards).toEqual(["take.jpeg"]);
+    expect(await notice.innerText()).toBe("The disk is full");
+  });
+
   it("cancels its own countdown", async () => {
     const { page, button, label, read, asked, settled } = await openRecorder({
       videoRecordingDelaySeconds: 10,

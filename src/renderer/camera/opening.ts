@@ -8,7 +8,7 @@ import { emitPageEvent } from "../core/page-events.ts";
 import { showCameraLost, showPreviewPlaceholder } from "../core/preview-placeholder.ts";
 import { currentSelectedCamera } from "../core/selection.ts";
 import { activeUiMode, state } from "../core/state.ts";
-import { setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
+import { setCameraStatus, setStandingWarning, setStreamingStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import { reportRendererError, sleep } from "../core/utilities.ts";
 import { previewModeLabel } from "../preview/diagnostics.ts";
@@ -24,6 +24,7 @@ import { chosenFormat, isWifi, populateCameraSelect, rememberManualSelection, si
 export function beginCameraChange(): number {
   void emitPageEvent("cameraChanging");
   cancelPendingCameraControlRestore();
+  setStandingWarning("");
   setCameraReady(false);
   backToLiveViewer();
   resetPreviewMetrics();

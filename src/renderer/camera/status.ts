@@ -12,7 +12,12 @@ import { emitPageEvent } from "../core/page-events.ts";
 import { showCameraLost, showCameraStopped, showPreviewPlaceholder } from "../core/preview-placeholder.ts";
 import { currentSelectedCamera } from "../core/selection.ts";
 import { state } from "../core/state.ts";
-import { clearWarning, holdCameraNotice, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
+import {
+  clearWarning,
+  setCameraStatus,
+  setStandingWarning,
+  setStreamingStatus,
+} from "../core/status-line.ts";
 import { translate, translateSent } from "../core/translate.ts";
 import { setMagnification } from "../preview/magnification-badge.ts";
 import { applyCameraWarningIfAny, applyVendorBindingWarningIfAny } from "./binding-warning.ts";
@@ -42,6 +47,9 @@ export function handleCameraStatus(event: CameraStatusEvent) {
   if (!event || isOtherCamera(event.cameraKey) || event.sessionId < state.cameraSessionId) return;
   state.cameraSessionId = event.sessionId;
   const text = cameraEventText(event);
+  // The last frame stays on screen until a Wi-Fi camera reports "ready" again, and must not pass for live.
+  const isReconnecting = event.state === "recovering" && currentSelectedCamera()?.source === "wifi";
+  if (event.state !== "warning") setStandingWarning(isReconnecting ? text : "");
   switch (event.state) {
     case "connecting": {
       state.cameraFatalSessionId = 0;
@@ -66,8 +74,6 @@ export function handleCameraStatus(event: CameraStatusEvent) {
       break;
     case "recovering":
       setCameraStatus(text, "warning");
-      // The last frame stays on screen until a Wi-Fi camera reports "ready" again, and must not pass for live.
-      if (currentSelectedCamera()?.source === "wifi") holdCameraNotice();
       break;
     case "fatal":
       cameraLost();

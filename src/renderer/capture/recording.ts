@@ -26,7 +26,7 @@ async function refreshAfterVideoStop({ error, metadataSaved }: VideoRecordingSta
       error && translateWithParams("videoRecordingEndedEarly", "", { error }),
       metadataSaved === false && translate("videoRecordingMetadataNotSaved"),
     ].filter(Boolean);
-    setCameraStatus(problems.join(" "), problems.length > 0 ? "warning" : "normal");
+    if (problems.length > 0) setCameraStatus(problems.join(" "), "warning");
   } catch (failure) {
     setCameraStatus((failure as Error).message, "warning");
   }

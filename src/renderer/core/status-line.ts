@@ -14,31 +14,36 @@ const NOTICE_MS: Readonly<Record<Tone, number>> = {
 };
 
 let noticeTimer: ReturnType<typeof setTimeout> | undefined;
+let standingWarning = "";
 
-function showCameraNotice(text: string, tone: Tone) {
-  clearTimeout(noticeTimer);
+function renderCameraNotice(text: string, tone: Tone) {
   dom.cameraNotice.className = `over notice ${tone}`;
   dom.cameraNotice.classList.toggle("hidden", !text);
   dom.cameraNotice.classList.toggle("repeats-placeholder", previewPlaceholderShows(text));
   dom.cameraNotice.querySelector(".label")!.textContent = text;
-  if (Number.isFinite(NOTICE_MS[tone]))
+}
+
+function showCameraNotice(text: string, tone: Tone) {
+  clearTimeout(noticeTimer);
+  renderCameraNotice(text || standingWarning, text ? tone : "warning");
+  if (text && Number.isFinite(NOTICE_MS[tone]))
     noticeTimer = setTimeout(() => endCameraNotice(tone), NOTICE_MS[tone]);
 }
 
 /** A warning times out over a live picture. Without a picture the warning may be the explanation, so it stays. */
 function endCameraNotice(tone: Tone) {
-  if (tone === "warning" && isPreviewPlaceholderShown()) dom.cameraNotice.classList.add("lasting");
+  if (tone === "warning" && !standingWarning && isPreviewPlaceholderShown())
+    dom.cameraNotice.classList.add("lasting");
   else hideCameraNotice();
 }
 
-/** Keeps the current notice over the picture until the next message. */
-export function holdCameraNotice() {
-  clearTimeout(noticeTimer);
+/** Sets a warning that does not time out, and that returns when a later notice ends. "" removes the warning. */
+export function setStandingWarning(text: string) {
+  standingWarning = text;
 }
 
 export function hideCameraNotice() {
-  clearTimeout(noticeTimer);
-  dom.cameraNotice.classList.add("hidden");
+  showCameraNotice("", "normal");
 }
 
 /**

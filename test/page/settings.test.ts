@@ -107,8 +107,7 @@ describe("the Settings dialog", () => {
     const { page, save, dialog, error, saved } = await openSettings({
       getQualityStatus: { requested: true, active: false, initializing: false, reason: "No models" },
     });
-    // The box stays hidden until there is an assessment to switch on.
-    await page.evaluate("document.querySelector('#settingQualityEnabled').checked = true");
+    await page.getByLabel("Enable quality assessment").check();
     await page.getByLabel("Language").selectOption("de");
     await save();
     await expect

@@ -90,7 +90,7 @@ it("never shows a previous photo, even if its decode finishes late", async () =>
   await card("blue").click();
   await expect.poll(() => shownColor(page)).toBe("blue");
   deliver(red);
-  // The new request gets the file, and so do the earlier ones.
+  // Once this later request has the file, the earlier request has it too.
   await page.evaluate(
     `Object.assign(new Image(), { src: "/_file_?path=" + encodeURIComponent("/session/late.jpeg") }).decode()`,
   );

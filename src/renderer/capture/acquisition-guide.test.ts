@@ -22,14 +22,14 @@ function judge(...captures: PageCapture[]) {
   return { slots, slot, mark: acquisitionCoachClass(slots, "L2", "A") };
 }
 
-it("has a place for every finger and sector, the missing ones marked", () => {
+it("has a slot for every finger and sector, and marks the missing ones", () => {
   const { slots, mark } = judge();
   expect(slots.size).toBe(32);
   expect(mark).toBe("coach-missing");
   expect(acquisitionCoachClass(slots, "L2", "NONE")).toBe("");
 });
 
-it("judges a place by its latest capture alone", () => {
+it("judges a slot by its latest capture only", () => {
   const bad = photo("L2", "A", quality({ qualityLevel: "BAD" }));
   expect(judge(photo("L2", "A"), bad).mark).toBe("coach-needs-redo");
   expect(judge(bad, photo("L2", "A", quality({}))).mark).toBe("coach-covered");
@@ -49,7 +49,7 @@ it.each([
   ["5 bits apart", "00000000000000FF", "00000000000000e0", true],
   ["6 bits apart", "00000000000000ff", "00000000000000c0", false],
   ["with a hash that is none", "00000000000000ff", "0000000000000ff", false],
-])("takes two places %s for one (%s, %s)", (_, a, b, duplicate) => {
+])("detects duplicates between two slots %s (%s, %s)", (_, a, b, duplicate) => {
   const { slot, slots } = judge(
     photo("L2", "A", { perceptualHash: a }),
     photo("R5", "D", { perceptualHash: b }),

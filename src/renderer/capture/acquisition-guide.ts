@@ -19,7 +19,7 @@ const ACQUISITION_REDO_ISSUES: readonly string[] = [
   "LOW_MAGNIFICATION",
 ];
 
-/** Two photos whose hashes differ in no more bits show nearly the same picture. */
+/** Photos whose perceptual hashes differ in at most this many bits count as duplicates. */
 const DUPLICATE_MAX_BITS = 5;
 
 export interface AcquisitionCoachSlot {
@@ -27,7 +27,7 @@ export interface AcquisitionCoachSlot {
   sector: FingerSector;
   covered: boolean;
   needsRedo: boolean;
-  /** Its latest photo looks like that of another position. */
+  /** The latest photo is a near duplicate of another position's. */
   duplicate: boolean;
   calibrationWarning: boolean;
   quality: Quality;
@@ -52,7 +52,7 @@ export function acquisitionCoachHasUsableCalibration(metadata: CaptureMetadata |
   );
 }
 
-/** What is wrong with a photo, in a few words; empty when nothing is known. */
+/** A short description of a photo's quality; empty when unknown. */
 export function acquisitionCoachQualityText(quality: Quality): string {
   const label = redoIssue(quality) ?? quality?.displayQualityLabel ?? "";
   return Object.hasOwn(QUALITY_LABEL_KEYS, label) ? translate(QUALITY_LABEL_KEYS[label]!, label) : "";
@@ -77,7 +77,7 @@ export function acquisitionCoachSectors(): FingerSector[] {
 
 const slotKey = (finger: string, sector: string) => `${finger}:${sector}`;
 
-/** Every position, judged by its latest capture alone. */
+/** The state of every position. Only its latest capture counts. */
 export function buildAcquisitionCoachSlots(): Slots {
   const latest = new Map(
     state.captures.map((capture) => [
@@ -119,7 +119,7 @@ export function buildAcquisitionCoachSlots(): Slots {
   return slots;
 }
 
-/** How the guide marks a finger's button, or that of one of its sectors. */
+/** The CSS class of a finger button, or of one of the finger's sector buttons. */
 export function acquisitionCoachClass(slots: Slots, finger: FingerType, sector?: FingerSector): string {
   const relevant = [...slots.values()].filter(
     (slot) => slot.finger === finger && (sector === undefined || slot.sector === sector),
@@ -129,7 +129,7 @@ export function acquisitionCoachClass(slots: Slots, finger: FingerType, sector?:
   return relevant.every((slot) => slot.covered) ? "coach-covered" : "coach-missing";
 }
 
-/** What to do next, with the icon that goes with it. */
+/** The guide's icon and message for a position. */
 function advice(slot: AcquisitionCoachSlot | undefined): ["next" | "attention" | "covered", string] {
   const finger = slot?.finger ?? state.selectedFinger;
   const sector = slot?.sector ?? state.selectedSector;
@@ -164,6 +164,6 @@ export function renderAcquisitionCoach(slots = buildAcquisitionCoachSlots()) {
   panel.classList.toggle("needs-attention", needsAttention);
   const [icon, message] = ready ? ["covered", translate("acquisitionCoachReady")] : advice(slot);
   panel.dataset.advice = icon;
-  // Written only when it changes: every write is read out to users of a screen reader.
+  // Skip unchanged text, because screen readers announce every write.
   if (dom.acquisitionCoachMessage.textContent !== message) dom.acquisitionCoachMessage.textContent = message;
 }

@@ -14,7 +14,7 @@ export function hasActiveCameraForCapture(): boolean {
   return state.cameraReady && currentSelectedCamera() !== null;
 }
 
-/** Nothing can be taken from a camera that is still connecting, or gone. */
+/** Capturing is disabled while the camera is connecting or lost. */
 export function setCameraReady(ready: boolean) {
   state.cameraReady = ready;
   updateCaptureButtonState();
@@ -73,7 +73,7 @@ export function updateVideoRecordingButtonState() {
   dom.videoRecordingSplitAction.hidden = !available;
   dom.videoRecordingSplitAction.classList.toggle("hidden", isViewing());
   dom.videoRecordingButton.classList.toggle("video-recording-active", recording);
-  // A running take can be stopped even when its camera is gone.
+  // A recording can be stopped even after its camera is lost.
   dom.videoRecordingButton.disabled =
     (inFlight && !videoRecordingStart.pending) || (!recording && !hasCamera);
   dom.videoRecordingButton.title = outputPath ?? "";
@@ -82,7 +82,7 @@ export function updateVideoRecordingButtonState() {
   if (dom.videoRecordingOptionsButton.disabled) setAcquisitionOptionsMenuOpen("video", false);
 }
 
-/** The arrows at the picture's edges. */
+/** Updates the viewer's Previous and Next arrows. */
 function updatePhotoReviewNavigation() {
   const keys = reviewImagesInOrder().map((item) => item.key);
   const index = keys.indexOf(currentReviewImageKey());
@@ -96,7 +96,7 @@ function updatePhotoReviewNavigation() {
   }
 }
 
-/** Swaps the buttons that take pictures for those that go with a viewed one. */
+/** Shows either the capture buttons or the viewer's buttons. */
 export function updateViewerActionButtons() {
   const viewing = isViewing();
   dom.captureSplitAction.classList.toggle("hidden", viewing);

@@ -15,7 +15,7 @@ export const remoteImageFinger = (image: SubmissionImage) => safeString(image.im
 export const remoteImageSector = (image: SubmissionImage) =>
   safeString(image.quadrant).toUpperCase() || "NONE";
 
-/** The session's captures that the media filter lets through. */
+/** The session's captures that match the media filter. */
 export function filteredCaptures(): PageCapture[] {
   if (state.captureMediaFilter === "all") return state.captures;
   const videos = state.captureMediaFilter === "videos";
@@ -30,7 +30,7 @@ export function filteredRemoteImages(): SubmissionImage[] {
 const isCaptureAt = ({ metadata }: PageCapture, finger: string, sector?: string) =>
   metadata?.finger === finger && (sector === undefined || metadata.fingerSector === sector);
 
-/** An image that names no finger or no sector may belong to any: it is offered at all of them. */
+/** An image without a finger or sector matches every finger or sector. */
 function isRemoteImageAt(image: SubmissionImage, finger: string, sector?: string): boolean {
   const ofFinger = ["", finger].includes(remoteImageFinger(image));
   return ofFinger && (sector === undefined || ["NONE", sector].includes(remoteImageSector(image)));
@@ -51,14 +51,14 @@ export function remoteImagesForSelection(): SubmissionImage[] {
   return filteredRemoteImages().filter((image) => isRemoteImageAt(image, selectedFinger, selectedSector));
 }
 
-/** Where an image of the submission is loaded from; empty when it has no address. */
+/** The URL of a submission's image; empty when it has none. */
 export function remoteImageSource(image: SubmissionImage): string {
   const address = safeString(image.url);
   if (!address) return "";
   if (URL.canParse(address)) return new URL(address).href;
   const base = [state.auth.apiBaseUrl, state.localRuntime?.apiBaseUrl, state.config?.apiURL].find(safeString);
   if (!base || !URL.canParse(base)) return address;
-  // A relative address counts from the service's own path, also when it begins with a slash.
+  // A relative URL is resolved against the API's base path, even if it starts with a slash.
   const folder = new URL(base);
   folder.pathname = folder.pathname.replace(/\/*$/, "/");
   const relative = address.replace(/^\/+/, "");
@@ -66,15 +66,15 @@ export function remoteImageSource(image: SubmissionImage): string {
 }
 
 /**
- * Takes over the main process's list. A record that the page has already stays the page's own: it carries the
- * upload state, and measurements that are still being saved.
+ * Adopts the main process's list. Records that the page already has are kept, because they carry the upload state and
+ * measurements that are still being saved.
  */
 export function adoptCaptures(records: readonly CaptureRecord[]) {
   const known = new Map(state.captures.map((capture) => [capture.id, capture]));
   state.captures = records.map((record) => known.get(record.id) ?? record);
 }
 
-/** A list that was read while the photo was on its way may hold it already. */
+/** Replaces a record with the same ID, since a session reload during the capture may have listed it already. */
 export function addCapture(record: PageCapture) {
   state.captures = [...state.captures.filter(({ id }) => id !== record.id), record];
 }

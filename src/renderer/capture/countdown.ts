@@ -1,13 +1,13 @@
 import { state } from "../core/state.ts";
 import { sleep } from "../core/utilities.ts";
 
-/** Whole seconds before a photo or a recording, which the same button cancels. */
+/** A cancellable countdown, in whole seconds, before a photo or a recording. */
 export class Countdown {
   pending = false;
   remainingSeconds = 0;
   #wake: (() => void) | null = null;
 
-  /** False when it was cancelled. `onSecond` runs for each second left, and cancels by answering false. */
+  /** Resolves to false when cancelled. `onSecond` runs once per second, and cancels by returning false. */
   async run(seconds: number, onSecond: () => boolean): Promise<boolean> {
     const whole = Math.trunc(seconds);
     this.pending = whole > 0;
@@ -29,7 +29,7 @@ export class Countdown {
     return true;
   }
 
-  /** Whether there was one to cancel. */
+  /** Returns whether a countdown was running. */
   cancel(): boolean {
     const wasPending = this.pending;
     this.pending = false;
@@ -42,7 +42,7 @@ export class Countdown {
 export const photoDelay = new Countdown();
 export const videoRecordingStart = new Countdown();
 
-/** Waits for a photo that is being taken, or for its cancelled countdown to come to rest. */
+/** Waits until no photo or photo countdown is in progress. */
 export async function photoEnds() {
   while (state.captureInFlight) await sleep(0);
 }

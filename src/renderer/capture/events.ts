@@ -24,7 +24,7 @@ async function changeAutoAdvance() {
   try {
     await saveSettingsPatch({ autoAdvancePhotos: box.checked });
   } finally {
-    // A failed save shows the stored choice again; the failure itself is reported like any other.
+    // Revert the switch if the save failed. The error reaches the unhandled-rejection handler.
     box.checked = state.settings.autoAdvancePhotos;
   }
 }

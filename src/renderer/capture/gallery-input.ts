@@ -11,7 +11,7 @@ import { backToLiveViewer, showCaptureInViewer, showRemoteImageInViewer } from "
 const closest = (target: EventTarget | null, selector: string) =>
   target instanceof Element ? target.closest<HTMLElement>(selector) : null;
 
-/** The item behind a card or one of its buttons. */
+/** The capture or remote image of a card or of one of its buttons. */
 function itemOf({ dataset: { key } }: HTMLElement) {
   return {
     capture: getCapturesForSelection().find((capture) => captureReviewKey(capture) === key) ?? null,
@@ -19,7 +19,7 @@ function itemOf({ dataset: { key } }: HTMLElement) {
   };
 }
 
-/** A card shows its item, and the card of the viewed item leads back to the live picture. */
+/** Shows the card's item, or returns to the live picture if that item is already shown. */
 function openCard(card: HTMLElement) {
   const { capture, image } = itemOf(card);
   if (card.dataset.key === currentReviewImageKey()) backToLiveViewer();

@@ -33,7 +33,7 @@ function showFirstAvailableReviewItem(keys: readonly string[]): boolean {
   return item !== undefined;
 }
 
-/** After a removal: a neighbour of the removed item, else the live picture. */
+/** After a removal, shows a neighbour of the removed item, or else the live picture. */
 export function showReviewNeighborOrLive(keys: readonly string[]) {
   if (showFirstAvailableReviewItem(keys)) return;
   backToLiveViewer();
@@ -74,7 +74,7 @@ export const goToNextSector = () => moveSector(1);
 export const goToPreviousFinger = () => moveFinger(-1);
 export const goToNextFinger = () => moveFinger(1);
 
-/** On to where the next photo belongs; the last position of all stays. */
+/** Selects the position of the next photo. Stops at the last position. */
 export function advanceFingerSector() {
   const order = autoAdvanceOrder();
   const panoramicFirst = state.settings.autoAdvancePhotosFirstPanoramic;
@@ -83,7 +83,7 @@ export function advanceFingerSector() {
   const nextFinger = neighbour(FINGERS, state.selectedFinger, 1);
   const nextSector = neighbour(order, state.selectedSector, 1);
   if (isFullNail) {
-    // One view of every nail first, then back to the first finger for its sectors.
+    // Panoramic photos of all fingers first, then back to the first finger for its sectors.
     if (!nextFinger) state.selectedSector = nextSector ?? "ABCD";
     state.selectedFinger = nextFinger ?? FINGERS[0];
   } else if (nextSector) {

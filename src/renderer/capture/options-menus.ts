@@ -7,7 +7,7 @@ import { setCameraStatus } from "../core/status-line.ts";
 type MenuKind = "photo" | "video";
 
 const MAX_DURATION_SECONDS = 7 * 24 * 3600;
-/** What the duration field offers while none is stored. */
+/** The duration field's value while none is stored. */
 const FALLBACK_DURATION_SECONDS = 60;
 const DURATION_UNITS = [3600, 60, 1];
 
@@ -25,7 +25,7 @@ function showMenu(kind: MenuKind, open: boolean) {
   button.ariaExpanded = String(open);
 }
 
-/** At most one of the two is open. */
+/** Opening one menu closes the other. */
 export function setAcquisitionOptionsMenuOpen(kind: MenuKind, open: boolean) {
   if (open) closeAcquisitionOptionsMenus();
   showMenu(kind, open);
@@ -47,7 +47,7 @@ export function boundedAcquisitionMenuValue(value: unknown, maximum: number): nu
   return whole >= 1 && whole <= maximum ? whole : null;
 }
 
-/** In the largest unit that gives a whole number. */
+/** Expresses a duration in the largest unit that gives a whole number. */
 export function acquisitionDurationParts(seconds: unknown, fallbackSeconds: number) {
   const duration = boundedAcquisitionMenuValue(seconds, MAX_DURATION_SECONDS) ?? fallbackSeconds;
   const unit = DURATION_UNITS.find((candidate) => duration % candidate === 0) ?? 1;
@@ -64,7 +64,7 @@ export function updateAcquisitionDurationInputMaximum(
   input.max = String(Math.floor(MAX_DURATION_SECONDS / chosenUnit(unitSelect)));
 }
 
-/** Whole seconds; null when the field holds no valid duration, which the field itself then explains. */
+/** Returns whole seconds, or null after showing the field's validation message. */
 export function acquisitionDurationSeconds(
   input: HTMLInputElement,
   unitSelect: HTMLSelectElement,
@@ -87,7 +87,7 @@ function setAcquisitionDurationInputs(
   updateAcquisitionDurationInputMaximum(input, unitSelect);
 }
 
-/** Shows the stored delays and duration; one that is just being typed stays. */
+/** Shows the stored delays and duration. The duration is not overwritten while its menu is open. */
 export function applyAcquisitionSettings() {
   const { captureDelaySeconds, videoRecordingDelaySeconds, videoRecordingDurationLimitSeconds } =
     state.settings;
@@ -102,7 +102,7 @@ export function applyAcquisitionSettings() {
   );
 }
 
-/** A failure is told and stops nothing: the photo or video is taken all the same. */
+/** A failure shows a warning but does not prevent the photo or recording. */
 export async function saveAcquisitionSettings(patch: Partial<AppSettings>) {
   try {
     await saveSettingsPatch(patch);

@@ -54,7 +54,7 @@ function showSecondsLeft(): boolean {
   return true;
 }
 
-/** Takes a photo of the selected finger and sector; during a countdown, cancels that. */
+/** Takes a photo of the selected finger and sector, or cancels a running countdown. */
 export async function doCapture({ delaySeconds = Number(state.settings.captureDelaySeconds) } = {}) {
   if (!isCaptureScreenFree()) return;
   if (state.captureInFlight) {
@@ -72,7 +72,7 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
   try {
     if (!(await photoDelay.run(delaySeconds, showSecondsLeft))) return;
     if (delaySeconds > 0) clearSecondsLeft();
-    // During the countdown a dialog, a capture or another camera may have come in between.
+    // During the countdown the user may have opened a dialog or a capture, or changed the camera.
     if (!isCaptureScreenFree() || isViewing()) sayCancelled();
     else if (mayTakePhoto()) {
       await requestPhoto();

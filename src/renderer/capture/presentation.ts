@@ -4,7 +4,7 @@ export interface CapturePresentationPlan {
   advanceAfterReview: boolean;
 }
 
-/** What happens on screen after a photo: it is shown for a while, the workflow moves on at once, or neither. */
+/** Decides what follows a photo: a timed review, an immediate auto-advance, or only a list refresh. */
 export function capturePresentationPlan(
   reviewMilliseconds: unknown,
   autoAdvance: boolean,
@@ -14,7 +14,7 @@ export function capturePresentationPlan(
   return { action: autoAdvance ? "advance" : "list", reviewMilliseconds: 0, advanceAfterReview: false };
 }
 
-/** Runs the one action that the plan names. */
+/** Runs the action that `capturePresentationPlan` selects. */
 export function presentCompletedCapture<Capture>(options: {
   capture: Capture;
   reviewMilliseconds: number;

@@ -18,7 +18,7 @@ import { reloadSession } from "./session-reload.ts";
 
 const STATUS_INTERVAL_MS = 1000;
 
-/** The take is a file of the session now. */
+/** Lists the finished recording and reports its problems, if any. */
 async function refreshAfterVideoStop({ error, metadataSaved }: VideoRecordingStatus) {
   try {
     await reloadSession();
@@ -37,20 +37,20 @@ export function applyVideoRecordingStatus(status: VideoRecordingStatus) {
   state.videoRecording = status;
   updateVideoRecordingButtonState();
   if (status.error && status.error !== previous.error) setCameraStatus(status.error, "error");
-  // However the take ended: by hand, at its limit, or because the encoder gave up.
+  // Covers a manual stop, the duration limit and an encoder failure.
   if (previous.recording && !status.recording && status.outputPath) void refreshAfterVideoStop(status);
 }
 
-/** A failed reading leaves the last status, so that it never hides the button that stops a take. */
+/** A failed poll keeps the last status, so that the Stop button never disappears. */
 export async function refreshVideoRecordingStatus() {
   const known = state.videoRecording;
   try {
     const status = unwrapResult(await OrbelleDesktopAPI.getVideoRecordingStatus());
-    // The answer of a start or stop that came in between is newer and says more.
+    // The response of a start or stop in the meantime is newer and has more details.
     if (state.videoRecordingActionInFlight || state.videoRecording !== known) return;
     applyVideoRecordingStatus(status);
   } catch {
-    // The next reading follows within a second.
+    // The next poll follows within a second.
   }
 }
 
@@ -76,14 +76,14 @@ async function startRecording(maxDurationSeconds: number | null, delaySeconds: n
   const status = unwrapResult(await OrbelleDesktopAPI.startVideoRecording(options));
   applyVideoRecordingStatus(status);
   if (!status.recording) return;
-  // The first take of a session creates its folder.
+  // The first recording of a session creates the session folder.
   const session = await OrbelleDesktopAPI.getSessionInfo()
     .then(unwrapResult)
     .catch(() => null);
   if (session) setSessionPath(session.sessionPath);
 }
 
-/** The record button: cancels a countdown, stops a take, or starts one. */
+/** The record button's action: cancels a countdown, stops a recording, or starts one. */
 export async function toggleVideoRecording(
   maxDurationSeconds: number | null = null,
   delaySeconds = Number(state.settings.videoRecordingDelaySeconds),

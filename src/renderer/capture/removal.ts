@@ -74,7 +74,7 @@ async function removeSelectedCaptureFromSession(capture: PageCapture | null, ima
   // Removing a photo during its review means a retake: return to the live picture and keep the position.
   const isReview = currentReviewImageKey() === key && photoViewerState.measurementControlsSuppressed;
   if (isReview) clearResumeLiveTimer();
-  // Taken before the first wait, while the order still holds the item.
+  // Computed before the first `await`, while the review order still contains the item.
   const fallbackKeys = isReview ? [] : reviewFallbackKeysAfterRemoval(key);
   const removed = capture ? await removeCapture(capture) : image && (await removeRemoteImage(image));
   if (!removed) {

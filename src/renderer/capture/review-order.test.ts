@@ -28,7 +28,7 @@ function show(options: {
 beforeEach(() => show({}));
 
 describe("sectors", () => {
-  it("shows what Settings hide while a capture carries it, in the fixed order", () => {
+  it("shows a hidden sector while a capture has it, in the fixed order", () => {
     show({
       captures: [capture("L2/D")],
       images: [image("1")],
@@ -54,7 +54,7 @@ describe("sectors", () => {
   it.each([
     [true, ["ABCD", "NONE", "A", "B"]],
     [false, ["NONE", "ABCD", "A", "B"]],
-  ])("walks panoramic views first only when asked (%s)", (autoAdvancePhotosFirstPanoramic, order) => {
+  ])("visits panoramic views first only when configured (%s)", (autoAdvancePhotosFirstPanoramic, order) => {
     show({ settings: { sectorsToShow: ["B", "A", "ABCD", "NONE"], autoAdvancePhotosFirstPanoramic } });
     expect(autoAdvanceOrder()).toEqual(order);
   });
@@ -62,7 +62,7 @@ describe("sectors", () => {
 
 describe("counts", () => {
   const captures = [capture("L2/A"), capture("L2/NONE"), capture("L2/B", { mediaType: "video" })];
-  // One that names neither finger nor sector counts everywhere.
+  // An image without finger and sector counts at every position.
   const images = [image("1"), image("2", { imageType: "l3", quadrant: "a" })];
 
   it.each([
@@ -92,7 +92,7 @@ describe("the review order", () => {
     expect(keys().map((key) => key.split(":")[1])).toEqual(usual);
   });
 
-  it("comes to every finger's panoramic view first when the workflow does", () => {
+  it("lists all panoramic views first when auto-advance does", () => {
     show({
       captures: ["L2/A", "L3/ABCD", "L2/B", "L2/ABCD", "L3/A"].map((position) => capture(position)),
       settings: { autoAdvancePhotosFirstPanoramic: true },
@@ -100,7 +100,7 @@ describe("the review order", () => {
     expect(keys()).toEqual(["L2/ABCD", "L3/ABCD", "L2/A", "L2/B", "L3/A"].map((p) => `capture:${p}`));
   });
 
-  it("names an item's neighbours from the nearest outwards, the next one first", () => {
+  it("lists an item's neighbours nearest first, starting with the next one", () => {
     show({ captures: ["L2/A", "L2/B", "L2/C", "L2/D", "L3/A"].map((position) => capture(position)) });
     const neighbours = (position: string) =>
       reviewFallbackKeysAfterRemoval(`capture:${position}`).map((key) => key.split(":")[1]);
@@ -116,7 +116,7 @@ it.each([
   ["images/7", "https://api.test/api//", "https://api.test/api/images/7"],
   ["/images/7", "", "/images/7"],
   [" ", "https://api.test/api", ""],
-])("loads the image %j below %j from %j", (url, apiBaseUrl, expected) => {
+])("resolves the image URL %j against %j to %j", (url, apiBaseUrl, expected) => {
   state.auth = { ...state.auth, apiBaseUrl };
   expect(remoteImageSource(image("1", { url }))).toBe(expected);
 });

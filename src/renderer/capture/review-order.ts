@@ -27,7 +27,7 @@ export interface ReviewImageItem extends ReviewPosition {
 export const captureReviewKey = ({ id }: { id: string }) => `capture:${id}`;
 export const remoteReviewKey = (imageId: string | null | undefined) => `remote:${safeString(imageId)}`;
 
-/** The item shown in place of the live picture; empty when that is live. */
+/** The key of the viewed item; empty while the live picture is shown. */
 export function currentReviewImageKey(): string {
   if (state.selectedCaptureId) return captureReviewKey({ id: state.selectedCaptureId });
   return state.selectedRemoteImageId ? remoteReviewKey(state.selectedRemoteImageId) : "";
@@ -35,7 +35,7 @@ export function currentReviewImageKey(): string {
 
 const captureSector = ({ metadata }: PageCapture) => safeString(metadata?.fingerSector).toUpperCase();
 
-/** The order of the workflow, then the sectors that only captures know. */
+/** The auto-advance order, followed by any other sectors that captures have. */
 export function reviewSectorOrder(): FingerSector[] {
   const carried = new Set([
     ...state.captures.map(captureSector),
@@ -44,7 +44,7 @@ export function reviewSectorOrder(): FingerSector[] {
   return [...new Set([...autoAdvanceOrder(), ...ALL_SECTORS.filter((sector) => carried.has(sector))])];
 }
 
-/** Where a position comes in the order of acquisition; unknown positions come last. */
+/** A position's rank in the order of acquisition. Unknown positions come last. */
 export function reviewPositionRank(position: ReviewPosition, sectors: readonly FingerSector[]): number {
   const finger = FINGERS.indexOf(position.finger as FingerType);
   const sector = sectors.indexOf(position.sector as FingerSector);
@@ -56,7 +56,7 @@ export function reviewPositionRank(position: ReviewPosition, sectors: readonly F
   return FINGERS.length + finger * others.length + others.indexOf(position.sector as FingerSector);
 }
 
-/** All that can be shown, finger by finger, as the workflow visits the positions. */
+/** All viewable items, in the order of acquisition. */
 export function reviewImagesInOrder(): ReviewImageItem[] {
   const remote = filteredRemoteImages()
     .filter((image) => safeString(image.imageId) && remoteImageSource(image))
@@ -80,7 +80,7 @@ export function reviewImagesInOrder(): ReviewImageItem[] {
   return [...remote, ...local].sort((a, b) => rank(a) - rank(b));
 }
 
-/** What to show in place of an item that goes away: the next, the one before, the second next, and so on. */
+/** The items to show after one is removed, by preference: the next, the previous, the second next, and so on. */
 export function reviewFallbackKeysAfterRemoval(key: string): string[] {
   const keys = reviewImagesInOrder().map((item) => item.key);
   const index = keys.indexOf(key);

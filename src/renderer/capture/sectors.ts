@@ -17,7 +17,7 @@ export function configuredVisibleSectors(): FingerSector[] {
   return sectors.length > 0 ? sectors : ["NONE"];
 }
 
-/** Both lists in one, restricted to the allowed codes and in their order. */
+/** The union of both lists, restricted to the allowed codes and in their order. */
 export function mergeVisibleSectorsForSession(
   configured: readonly unknown[],
   observed: readonly unknown[],
@@ -38,7 +38,7 @@ export function visibleSectors(): FingerSector[] {
   return mergeVisibleSectorsForSession(configuredVisibleSectors(), observed, ALL_SECTORS);
 }
 
-/** The order in which the workflow walks through the sectors of a finger. */
+/** The order in which auto-advance visits a finger's sectors. */
 export function autoAdvanceOrder(): FingerSector[] {
   const sectors = visibleSectors();
   if (!state.settings.autoAdvancePhotosFirstPanoramic || !sectors.includes("ABCD")) return sectors;

@@ -34,7 +34,7 @@ interface SelectorButton {
 
 function appendSelectorButtonContent(button: HTMLButtonElement, label: string, count: number) {
   const text = element("span", "selector-button-label", label);
-  // Whoever works by voice says what the button shows, unless its name does so anyway.
+  // Voice control needs the visible label in the accessible name, unless the name already contains it.
   text.ariaHidden = String(label === "?" || button.title.includes(label));
   button.append(text, element("span", "visually-hidden", `${button.title}: ${count}`));
   if (count === 0) return;
@@ -60,7 +60,7 @@ function selectorButton({ code, label, name, count, active, guideClass, select }
   return button;
 }
 
-/** Rebuilds a row without taking the focus from whoever works with the keyboard. */
+/** Rebuilds a row and preserves the keyboard focus. */
 function replaceButtons(row: HTMLElement, buttons: HTMLButtonElement[]) {
   const focused = document.activeElement;
   const code = row.contains(focused) ? (focused as HTMLElement).dataset.code : undefined;
@@ -103,7 +103,7 @@ function buildSectorButtons(slots = buildAcquisitionCoachSlots()) {
   replaceButtons(dom.sectorButtons, sectors.map(button));
 }
 
-/** Beside the shutter: where will this photo go? */
+/** Shows the next photo's position beside the capture button. */
 function renderPositionStamp() {
   for (const finger of dom.positionStamp.querySelectorAll<SVGElement>("[data-finger]"))
     finger.classList.toggle("chosen", finger.dataset.finger === state.selectedFinger);
@@ -112,7 +112,7 @@ function renderPositionStamp() {
     state.selectedSector === "NONE" ? "?" : state.selectedSector;
 }
 
-/** Both rows, the guide and the stamp show the selected position. */
+/** Renders the selected position in both button rows, the guide and the position stamp. */
 export function renderPosition() {
   const slots = buildAcquisitionCoachSlots();
   buildFingerButtons(slots);
@@ -121,7 +121,7 @@ export function renderPosition() {
   renderAcquisitionCoach(slots);
 }
 
-/** Whether the viewed item lies outside what is selected now. */
+/** Whether the viewed item no longer matches the selected position and filter. */
 function isViewedItemElsewhere(): boolean {
   const capture = getSelectedCapture();
   if (capture) return !getCapturesForSelection().includes(capture);
@@ -134,7 +134,7 @@ function isViewedItemElsewhere(): boolean {
   );
 }
 
-/** Ends every change of the position, the filter, the captures or the settings. */
+/** Call after every change of the position, the filter, the captures or the settings. */
 export function refreshSelectors({ renderCaptureList = true } = {}) {
   if (isViewedItemElsewhere()) backToLiveViewer();
   renderPosition();

@@ -12,7 +12,7 @@ function folderName(nodes: readonly CloudFolderNode[], folderId: string): string
   return "";
 }
 
-/** Names the submission that is being edited, from its organisation down; empty when there is none. */
+/** The path of the open submission, from its organisation down; empty when there is none. */
 export function capillaroscopyContextText(): string {
   const submission = state.activeCaptureSubmission;
   const id = safeString(submission?.id);

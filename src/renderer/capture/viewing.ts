@@ -37,7 +37,7 @@ function refreshViewerDependents() {
   updateQualityContext();
 }
 
-/** Shows a photo or video in place of the live picture, with `autoResumeMs` only for that time. */
+/** Shows a photo or video in place of the live picture; with `autoResumeMs`, only for that long. */
 export function showCaptureInViewer(
   capture: PageCapture,
   { autoResumeMs = 0, onResume }: { autoResumeMs?: number; onResume?: () => void } = {},
@@ -61,7 +61,7 @@ export function showCaptureInViewer(
   }, autoResumeMs);
 }
 
-/** An image of the submission has no measurements, so the viewer's toolbar stays hidden. */
+/** A submission's image has no measurements, so it is shown without the toolbar. */
 export function showRemoteImageInViewer(image: SubmissionImage) {
   const source = remoteImageSource(image);
   if (!image.imageId || !source) return;

@@ -2,7 +2,7 @@
 import { dom } from "../core/dom.ts";
 
 /** End points as fractions of the image's width and height. */
-export interface ReferenceLine {
+interface ReferenceLine {
   x1: number;
   y1: number;
   x2: number;

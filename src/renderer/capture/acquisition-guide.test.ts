@@ -48,8 +48,8 @@ it.each([
 it.each([
   ["5 bits apart", "00000000000000FF", "00000000000000e0", true],
   ["6 bits apart", "00000000000000ff", "00000000000000c0", false],
-  ["with a hash that is none", "00000000000000ff", "0000000000000ff", false],
-])("detects duplicates between two slots %s (%s, %s)", (_, a, b, duplicate) => {
+  ["with an invalid hash", "00000000000000ff", "0000000000000ff", false],
+])("duplicate detection for two photos %s (%s, %s)", (_, a, b, duplicate) => {
   const { slot, slots } = judge(
     photo("L2", "A", { perceptualHash: a }),
     photo("R5", "D", { perceptualHash: b }),

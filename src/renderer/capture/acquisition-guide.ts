@@ -22,7 +22,7 @@ const ACQUISITION_REDO_ISSUES: readonly string[] = [
 /** Photos whose perceptual hashes differ in at most this many bits count as duplicates. */
 const DUPLICATE_MAX_BITS = 5;
 
-export interface AcquisitionCoachSlot {
+interface AcquisitionCoachSlot {
   finger: FingerType;
   sector: FingerSector;
   covered: boolean;
@@ -58,19 +58,19 @@ export function acquisitionCoachQualityText(quality: Quality): string {
   return Object.hasOwn(QUALITY_LABEL_KEYS, label) ? translate(QUALITY_LABEL_KEYS[label]!, label) : "";
 }
 
-export function capturePerceptualHash(capture: PageCapture): string {
+function capturePerceptualHash(capture: PageCapture): string {
   const hash = safeString(capture.metadata?.perceptualHash).toLowerCase();
   return /^[0-9a-f]{16}$/.test(hash) ? hash : "";
 }
 
-export function perceptualHashDistanceForCoach(a: string, b: string): number {
+function perceptualHashDistanceForCoach(a: string, b: string): number {
   if (!a || !b) return 64;
   const difference = BigInt(`0x${a}`) ^ BigInt(`0x${b}`);
   return difference.toString(2).replaceAll("0", "").length;
 }
 
 /** Positions to cover. Photos without a sector count only when no other sector is in use. */
-export function acquisitionCoachSectors(): FingerSector[] {
+function acquisitionCoachSectors(): FingerSector[] {
   const sectors = visibleSectors().filter((sector) => sector !== "NONE");
   return sectors.length > 0 ? sectors : ["NONE"];
 }

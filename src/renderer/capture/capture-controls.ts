@@ -47,7 +47,7 @@ export function updateCaptureButtonState() {
 }
 
 /** Hours only when there are any; each part has at least two digits. */
-export function formatVideoRecordingDuration(milliseconds: number): string {
+function formatVideoRecordingDuration(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));
   const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
   return (parts[0] ? parts : parts.slice(1)).map((part) => String(part).padStart(2, "0")).join(":");

@@ -2,7 +2,7 @@ import { state } from "../core/state.ts";
 import { sleep } from "../core/utilities.ts";
 
 /** A cancellable countdown, in whole seconds, before a photo or a recording. */
-export class Countdown {
+class Countdown {
   pending = false;
   remainingSeconds = 0;
   #wake: (() => void) | null = null;

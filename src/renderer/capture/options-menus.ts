@@ -42,13 +42,13 @@ export function closeAcquisitionOptionsMenus() {
   showMenu("video", false);
 }
 
-export function boundedAcquisitionMenuValue(value: unknown, maximum: number): number | null {
+function boundedAcquisitionMenuValue(value: unknown, maximum: number): number | null {
   const whole = Math.trunc(Number(value));
   return whole >= 1 && whole <= maximum ? whole : null;
 }
 
 /** Expresses a duration in the largest unit that gives a whole number. */
-export function acquisitionDurationParts(seconds: unknown, fallbackSeconds: number) {
+function acquisitionDurationParts(seconds: unknown, fallbackSeconds: number) {
   const duration = boundedAcquisitionMenuValue(seconds, MAX_DURATION_SECONDS) ?? fallbackSeconds;
   const unit = DURATION_UNITS.find((candidate) => duration % candidate === 0) ?? 1;
   return { value: duration / unit, unit };

@@ -38,14 +38,14 @@ function mayTakePhoto(): boolean {
 
 const failure = failureStatus();
 
-const sayCancelled = () => setCameraStatus(translate("photoCaptureCancelled"));
+const showCancelled = () => setCameraStatus(translate("photoCaptureCancelled"));
 
 /** Removes the countdown text from the status line. */
 const clearSecondsLeft = () => setStreamingStatus(state.lastStreamingStatus);
 
 function showSecondsLeft(): boolean {
   if (!isCaptureScreenFree()) {
-    sayCancelled();
+    showCancelled();
     return false;
   }
   const seconds = photoDelay.remainingSeconds;
@@ -59,7 +59,7 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
   if (!isCaptureScreenFree()) return;
   if (state.captureInFlight) {
     if (!photoDelay.cancel()) return;
-    sayCancelled();
+    showCancelled();
     updateCaptureButtonState();
     return;
   }
@@ -73,7 +73,7 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
     if (!(await photoDelay.run(delaySeconds, showSecondsLeft))) return;
     if (delaySeconds > 0) clearSecondsLeft();
     // During the countdown the user may have opened a dialog or a capture, or changed the camera.
-    if (!isCaptureScreenFree() || isViewing()) sayCancelled();
+    if (!isCaptureScreenFree() || isViewing()) showCancelled();
     else if (mayTakePhoto()) {
       await requestPhoto();
       failure.end();

@@ -1,14 +1,11 @@
-export interface CapturePresentationPlan {
+interface CapturePresentationPlan {
   action: "review" | "advance" | "list";
   reviewMilliseconds: number;
   advanceAfterReview: boolean;
 }
 
 /** Decides what follows a photo: a timed review, an immediate auto-advance, or only a list refresh. */
-export function capturePresentationPlan(
-  reviewMilliseconds: unknown,
-  autoAdvance: boolean,
-): CapturePresentationPlan {
+function capturePresentationPlan(reviewMilliseconds: unknown, autoAdvance: boolean): CapturePresentationPlan {
   const review = Math.max(0, Math.trunc(Number(reviewMilliseconds)) || 0);
   if (review > 0) return { action: "review", reviewMilliseconds: review, advanceAfterReview: autoAdvance };
   return { action: autoAdvance ? "advance" : "list", reviewMilliseconds: 0, advanceAfterReview: false };

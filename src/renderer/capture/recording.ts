@@ -32,7 +32,7 @@ async function refreshAfterVideoStop({ error, metadataSaved }: VideoRecordingSta
   }
 }
 
-export function applyVideoRecordingStatus(status: VideoRecordingStatus) {
+function applyVideoRecordingStatus(status: VideoRecordingStatus) {
   const previous = state.videoRecording;
   state.videoRecording = status;
   updateVideoRecordingButtonState();

@@ -36,7 +36,7 @@ export function currentReviewImageKey(): string {
 const captureSector = ({ metadata }: PageCapture) => safeString(metadata?.fingerSector).toUpperCase();
 
 /** The auto-advance order, followed by any other sectors that captures have. */
-export function reviewSectorOrder(): FingerSector[] {
+function reviewSectorOrder(): FingerSector[] {
   const carried = new Set([
     ...state.captures.map(captureSector),
     ...remoteSubmissionImages().map(remoteImageSector),
@@ -45,7 +45,7 @@ export function reviewSectorOrder(): FingerSector[] {
 }
 
 /** A position's rank in the order of acquisition. Unknown positions come last. */
-export function reviewPositionRank(position: ReviewPosition, sectors: readonly FingerSector[]): number {
+function reviewPositionRank(position: ReviewPosition, sectors: readonly FingerSector[]): number {
   const finger = FINGERS.indexOf(position.finger as FingerType);
   const sector = sectors.indexOf(position.sector as FingerSector);
   if (finger < 0 || sector < 0) return Number.MAX_SAFE_INTEGER;

@@ -18,7 +18,7 @@ export function configuredVisibleSectors(): FingerSector[] {
 }
 
 /** The union of both lists, restricted to the allowed codes and in their order. */
-export function mergeVisibleSectorsForSession(
+function mergeVisibleSectorsForSession(
   configured: readonly unknown[],
   observed: readonly unknown[],
   allowed: readonly FingerSector[],

@@ -77,7 +77,7 @@ function selectedIn<Item extends { id: string }>(items: readonly Item[], { value
 export const selectedOrganizationId = () => dom.orgSelect.value || null;
 export const currentOrganization = () => selectedIn(state.cloud.organizations, dom.orgSelect);
 export const selectedPatient = () => selectedIn(state.cloud.patients, dom.patientSelect);
-export const selectedProject = () => selectedIn(state.cloud.projects, dom.projectSelect);
+const selectedProject = () => selectedIn(state.cloud.projects, dom.projectSelect);
 
 export const mayCreatePatients = () => state.cloud.userPermissions?.createPatients === true;
 export const mayCreateProjects = () => state.cloud.userPermissions?.createProjects === true;

@@ -8,7 +8,7 @@ import { currentDateTag } from "../core/utilities.ts";
 
 const isNumberedByServer = ({ id }: CloudPatient) => PATIENT_ID_BY_NUMBER_RESERVED_REGEX.test(id);
 
-export const patientNumber = ({ number }: CloudPatient) => (Number.isFinite(number) ? number : 0);
+const patientNumber = ({ number }: CloudPatient) => (Number.isFinite(number) ? number : 0);
 
 export function toPatientLabel(patient: CloudPatient): string {
   const number = `#${patientNumber(patient)}`;

@@ -13,7 +13,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { apiUrlOf, createFirstAdmin, startCapillaroscopy, startLocalProgram } from "./local-program.ts";
 import { signInToApi } from "./local-stack.ts";
-import { SMALL_MICROSCOPE } from "./steps.ts";
+import { SMALL_MICROSCOPE, waitForLivePicture } from "./steps.ts";
 
 const DISK_FULL = "The drive is full. Free some space and try again.";
 
@@ -50,6 +50,7 @@ test("on a full disk, a photo, a backup, a restore and a start each say so and c
   await page.evaluate(() => OrbelleDesktopAPI.backupLocalDatabase());
   const goodArchive = readFileSync(archive);
 
+  await waitForLivePicture(page);
   fillDisk();
   await page.keyboard.press("F4");
   await page.locator(".capture-card.upload-failed", { hasText: "is full" }).waitFor();

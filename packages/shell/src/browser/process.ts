@@ -36,6 +36,10 @@ const DISABLED_FEATURES = [
   "NetworkTimeServiceQuerying",
   "OptimizationHints",
   "Translate",
+  // These start a renderer process for parts of the address bar, which no window here has.
+  "PreloadTopChromeWebUI",
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxPopup",
 ];
 
 const SWITCHES = [

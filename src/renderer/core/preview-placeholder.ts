@@ -69,5 +69,5 @@ export function showCameraStopped(text: string) {
 export function hidePreviewPlaceholder() {
   if (placeholderState !== "shown") return;
   placeholderState = "hidden";
-  dom.previewPlaceholder.classList.add("hidden");
+  dom.previewPlaceholder.classList.add("hidden", "over-frame");
 }

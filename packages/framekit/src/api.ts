@@ -247,6 +247,8 @@ type StartRecording = (
 
 /** Records the open camera. */
 export interface CameraRecordingCalls {
+  /** Looks for the encoder in the background, so that `cameraRecordingAvailable` need not block. */
+  cameraRecordingPrepare?(): Promise<void>;
   cameraRecordingAvailable?(): boolean;
   cameraRecordingStart?: StartRecording;
   /** Returns when the MP4 file is complete; 0 when nothing was recording. */

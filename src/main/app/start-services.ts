@@ -1,4 +1,5 @@
 import { setTimeout } from "node:timers/promises";
+import { imageCodec } from "@quillon/framekit";
 import type { Shell, ShellWindow } from "@vistrel/shell";
 import { DATA_TEXT_HTML_UTF8_PREFIX } from "../../shared/constants.ts";
 import type { AppConfig } from "../../shared/contract/index.ts";
@@ -107,9 +108,10 @@ function startCamera(shell: Shell, { config, settings, nativeStack, window }: Ca
     wifiPlatform: { power: shell, openDecoderPage: () => openWifiDecoderPage(shell) },
   });
   sharedState.cameraService = camera;
-  // Start the capture worker and probe the video encoder while the browser is still launching.
+  // While the browser is still launching, so that neither the page nor the first photo waits for them.
   camera.capture.jobs.ensureCaptureWorker();
-  camera.capture.video.videoRecordingStatus();
+  imageCodec.preload().catch((error: unknown) => log.warn("Image codec load failed", describeError(error)));
+  if (!config.localMode) void nativeStack.addon.cameraRecordingPrepare?.();
 }
 
 async function startCloud(shell: Shell, config: AppConfig): Promise<void> {

@@ -1,8 +1,6 @@
 import { packBgraAsRgb, swapRedBlueRgbaInPlace } from "../pixels/rgba.ts";
 
-// Loading sharp takes about 300 ms, which should delay neither start-up nor the first photo.
 const load = () => import("sharp");
-setTimeout(() => load().catch(() => {}), 2000).unref();
 
 /** The encoder's input buffer, while no encoding uses it. */
 let spareRgb: Uint8Array | undefined;
@@ -13,6 +11,11 @@ let spareRgb: Uint8Array | undefined;
  * sharp takes RGB. Reordering the channels here takes a few milliseconds; in sharp it doubles the encoding time.
  */
 export const imageCodec = {
+  /** Loads sharp, which blocks the event loop for about 100 ms. Otherwise the first use does. */
+  async preload(): Promise<void> {
+    await load();
+  },
+
   /** The pixels must not change until the promise settles. */
   async encodeJpeg(pixels: Uint8Array, width: number, height: number, quality: number): Promise<Uint8Array> {
     const { default: sharp } = await load();

@@ -12,7 +12,7 @@ import { builtFile } from "../built-file.ts";
 import { CameraSignal } from "../capture/camera-signal.ts";
 import type { FrameStore } from "../frames/frame-store.ts";
 import { TICKS_PER_SECOND } from "./matroska.ts";
-import { ENCODER_NAME, encoderInstalled, type VideoSettings } from "./video-encoder.ts";
+import { ENCODER_NAME, encoderInstalled, encoderInstalledSync, type VideoSettings } from "./video-encoder.ts";
 import {
   type ExternalFrame,
   MAX_WAITING_BYTES,
@@ -125,7 +125,7 @@ export const openRecorder: OpenRecorder = (openFrames, fail) => {
   let installed: boolean | undefined;
   // Cached: the page polls this every second, and the check blocks the main thread on a child process.
   const available = () => {
-    installed ??= encoderInstalled();
+    installed ??= encoderInstalledSync();
     return installed;
   };
 
@@ -170,6 +170,9 @@ export const openRecorder: OpenRecorder = (openFrames, fail) => {
   const camera = recorder(openFrames);
   const external = recorder();
   return {
+    async cameraRecordingPrepare() {
+      installed ??= await encoderInstalled();
+    },
     cameraRecordingAvailable: camera.available,
     cameraRecordingStart: camera.start,
     cameraRecordingStop: camera.stop,

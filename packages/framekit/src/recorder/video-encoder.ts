@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { type ChildProcess, execFile, spawn, spawnSync } from "node:child_process";
 import { statSync } from "node:fs";
 import { constants, setPriority } from "node:os";
+import { promisify } from "node:util";
 import type { PixelFormat } from "../api.ts";
 import { frameHead, streamHead, TICKS_PER_SECOND } from "./matroska.ts";
 
@@ -18,13 +19,21 @@ export interface VideoSettings {
   bitrate: number;
 }
 
-export function encoderInstalled(): boolean {
-  const answer = spawnSync("ffmpeg", ["-hide_banner", "-h", `encoder=${ENCODER_NAME}`], {
-    encoding: "utf8",
-    windowsHide: true,
-  });
-  // ffmpeg exits with 0 even if the encoder is missing, so its output is checked.
-  return answer.status === 0 && answer.stdout.includes(`Encoder ${ENCODER_NAME}`);
+const CHECK_ARGUMENTS = ["-hide_banner", "-h", `encoder=${ENCODER_NAME}`];
+const CHECK_OPTIONS = { encoding: "utf8", windowsHide: true } as const;
+/** ffmpeg exits with 0 even if the encoder is missing, so its output is checked. */
+const listsEncoder = (output: string) => output.includes(`Encoder ${ENCODER_NAME}`);
+
+export async function encoderInstalled(): Promise<boolean> {
+  const { stdout } = await promisify(execFile)("ffmpeg", CHECK_ARGUMENTS, CHECK_OPTIONS).catch(() => ({
+    stdout: "",
+  }));
+  return listsEncoder(stdout);
+}
+
+export function encoderInstalledSync(): boolean {
+  const { status, stdout } = spawnSync("ffmpeg", CHECK_ARGUMENTS, CHECK_OPTIONS);
+  return status === 0 && listsEncoder(stdout);
 }
 
 /**

@@ -16,6 +16,9 @@ interface PhysicalScaleLegendGeometry {
   textStrokeWidth: number;
 }
 
+/** In CSS pixels. Text on a picture scales with the picture, but never below this size. */
+export const MIN_LABEL_SIZE = 12;
+
 const isLength = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0;
 
 /** A Smart G-Scope draws a ruler of its own into the picture in its capillary mode. */
@@ -82,16 +85,18 @@ export function physicalScaleLegendGeometry(
   };
 }
 
-/** Returns false, without drawing, when the scale is unknown. */
+/** Returns false, and draws nothing, when the scale is unknown. `minFontSize` is in the context's units. */
 export function drawPhysicalScaleLegend(
   context: CanvasRenderingContext2D,
   width: number,
   height: number,
   wholeWidthMillimeters: unknown,
+  minFontSize: number,
 ): boolean {
   const bar = physicalScaleLegendGeometry(width, height, wholeWidthMillimeters);
   if (!bar) return false;
-  const { x, y, lineLength, fontSize } = bar;
+  const { x, y, lineLength } = bar;
+  const fontSize = Math.max(bar.fontSize, minFontSize);
   context.save();
   context.strokeStyle = "black";
   context.fillStyle = "white";
@@ -103,9 +108,11 @@ export function drawPhysicalScaleLegend(
   context.lineTo(x + lineLength, y);
   context.stroke();
   context.font = `bold ${fontSize}px Arial`;
-  context.fillText(bar.text, x + fontSize / 2, y - fontSize / 2);
-  context.lineWidth = bar.textStrokeWidth;
+  // The outline goes behind the letters, which it would otherwise fill at small sizes; half of it is covered.
+  context.lineWidth = 2 * Math.max(bar.textStrokeWidth, fontSize / MIN_LABEL_SIZE);
+  context.lineJoin = "round";
   context.strokeText(bar.text, x + fontSize / 2, y - fontSize / 2);
+  context.fillText(bar.text, x + fontSize / 2, y - fontSize / 2);
   context.restore();
   return true;
 }

@@ -4,6 +4,7 @@ import { currentSelectedCamera } from "../core/selection.ts";
 import { state } from "../core/state.ts";
 import {
   drawPhysicalScaleLegend,
+  MIN_LABEL_SIZE,
   physicalScaleLegendBackingSize,
   shouldShowPhysicalScaleLegend,
 } from "./scale-bar.ts";
@@ -47,7 +48,8 @@ export function renderPreviewPhysicalScaleLegend(frameWidth: number, frameHeight
   canvas.width = width;
   canvas.height = height;
   const context = canvas.getContext("2d");
-  if (!context || !drawPhysicalScaleLegend(context, width, height, millimeters)) return;
+  const minFontSize = MIN_LABEL_SIZE * devicePixelRatio;
+  if (!context || !drawPhysicalScaleLegend(context, width, height, millimeters, minFontSize)) return;
   shown = { width, height, millimeters };
   canvas.classList.remove("hidden");
 }

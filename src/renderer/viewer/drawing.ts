@@ -1,7 +1,11 @@
 import { dom } from "../core/dom.ts";
 import { getSelectedCapture, selectedCaptureMillimeters } from "../core/selection.ts";
 import { photoViewerState, type ViewerMeasurement } from "../core/state.ts";
-import { drawPhysicalScaleLegend, shouldShowPhysicalScaleLegend } from "../preview/scale-bar.ts";
+import {
+  drawPhysicalScaleLegend,
+  MIN_LABEL_SIZE,
+  shouldShowPhysicalScaleLegend,
+} from "../preview/scale-bar.ts";
 import {
   MEASUREMENT_COLORS,
   measurementDistancePixels,
@@ -13,6 +17,9 @@ import { clampNumber, currentPhotoViewerScale, fitPhotoViewerToImage } from "./t
 
 const HIGHLIGHT = "#9722e5";
 const BACKGROUND = "#ECEFF1";
+
+/** In pixels of the photo at the current zoom. */
+const minFontSize = () => MIN_LABEL_SIZE / currentPhotoViewerScale();
 
 /** Schedules a redraw. Calls within one animation frame are coalesced. */
 export function setPhotoViewerDirty() {
@@ -59,7 +66,13 @@ function drawPhotoViewer() {
   context.drawImage(image, 0, 0);
   const { deviceName, mode } = getSelectedCapture()?.metadata ?? {};
   if (shouldShowPhysicalScaleLegend(null, deviceName, mode))
-    drawPhysicalScaleLegend(context, image.naturalWidth, image.naturalHeight, selectedCaptureMillimeters());
+    drawPhysicalScaleLegend(
+      context,
+      image.naturalWidth,
+      image.naturalHeight,
+      selectedCaptureMillimeters(),
+      minFontSize(),
+    );
   if (!photoViewerState.measurementsVisible) return;
   for (const measurement of photoViewerState.measurements) drawMeasurement(context, measurement, image);
 }
@@ -108,7 +121,7 @@ function drawMeasurement(
   if (!highlighted && !measurementEditMode) return;
 
   const text = measurementDistanceText(measurement);
-  const fontSize = Math.max(10, 10 * lineWidth);
+  const fontSize = Math.max(10, 10 * lineWidth, minFontSize());
   context.font = `${fontSize}px sans-serif`;
   context.textBaseline = "middle";
   const { width } = context.measureText(text);

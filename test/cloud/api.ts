@@ -111,10 +111,14 @@ async function startApi(options: ApiOptions, identityProvider?: Config["identity
     },
 
     async seedPatients(organizationId: string, ids: string[]): Promise<void> {
-      await sql("INSERT INTO patients (workspace_id, id) SELECT $1, unnest($2::text[])", [
-        organizationId,
-        ids,
-      ]);
+      await sql(
+        `WITH counter AS (
+           UPDATE workspaces SET last_patient_number = last_patient_number + cardinality($2::text[]) WHERE id = $1
+           RETURNING last_patient_number - cardinality($2::text[]) AS previous)
+         INSERT INTO patients (workspace_id, id, number)
+         SELECT $1, id, previous + position FROM counter, unnest($2::text[]) WITH ORDINALITY AS given (id, position)`,
+        [organizationId, ids],
+      );
     },
 
     /** Ends the server at once, as a crash does. PostgreSQL keeps running. */

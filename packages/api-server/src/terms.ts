@@ -154,6 +154,9 @@ export function comparePositions(a: Position, b: Position): number {
   );
 }
 
+/** A patient without a custom id is stored as "!12" and shown as "#12", as in the desktop program. */
+export const describePatient = (id: string | null) => id?.replace(/^!(?=\d+$)/, "#") ?? null;
+
 /** For example "Left index finger, Sector A". */
 export function describePosition({ imageType, quadrant }: Position, language: Language): string {
   const terms = TERMS[language];

@@ -93,7 +93,7 @@ describe("records", () => {
     const ids = await Promise.all([1, 2, 3].map(() => user.create("patients")));
     expect(ids.sort()).toEqual(["!1", "!2", "!3"]);
     for (const _attempt of [1, 2]) await user.ok("PUT", `patients/${encodeURIComponent("a/1\\b")}`);
-    expect((await user.get("patients")).slice(3)).toEqual([{ id: "A/1\\B", number: 0 }]);
+    expect((await user.get("patients")).slice(3)).toEqual([{ id: "A/1\\B", number: 4 }]);
     for (const [id, errorCode] of [
       ["!4", "INVALID_PATIENT_ID"],
       ["A%20B", "INVALID_PATIENT_ID"],

@@ -1,6 +1,6 @@
 import type { CloudFolderNode } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
-import { state } from "../core/state.ts";
+import { PATIENT_ID_BY_NUMBER_RESERVED_REGEX, state } from "../core/state.ts";
 import { translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 
@@ -21,10 +21,12 @@ export function capillaroscopyContextText(): string {
   const nameOf = (list: readonly { id: string; name: string }[], wanted: string | null) =>
     wanted ? list.find((entry) => entry.id === wanted)?.name : "";
   const patientId = safeString(submission.patientId);
+  // The upload dialog shows a numbered patient as "#12"; the stored "!12" is easily misread as 112.
+  const patient = PATIENT_ID_BY_NUMBER_RESERVED_REGEX.test(patientId) ? `#${patientId.slice(1)}` : patientId;
   const folderId = safeString(submission.folderId);
   return [
     nameOf(organizations, state.activeCaptureSubmissionOrganizationId),
-    patientId && `${translate("patientLabel")}: ${patientId}`,
+    patient && `${translate("patientLabel")}: ${patient}`,
     nameOf(projects, safeString(submission.projectId)),
     folderId && folderName(Object.values(foldersByProject).flat(), folderId),
     safeString(submission.name) || id,

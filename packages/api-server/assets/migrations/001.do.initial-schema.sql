@@ -55,8 +55,7 @@ CREATE TABLE memberships (
 CREATE TABLE patients (
   workspace_id text REFERENCES workspaces,
   id text,
-  -- 0 for a patient with a custom id.
-  number integer NOT NULL DEFAULT 0,
+  number integer NOT NULL,
   PRIMARY KEY (workspace_id, id)
 );
 

@@ -1,6 +1,13 @@
 import type { Submission, SubmissionImage } from "../contract.ts";
 import { ApiError } from "../errors.ts";
-import { comparePositions, describePosition, describeScale, type Language, TERMS } from "../terms.ts";
+import {
+  comparePositions,
+  describePatient,
+  describePosition,
+  describeScale,
+  type Language,
+  TERMS,
+} from "../terms.ts";
 import { buildTemplate, PHOTO_BOX } from "./template.ts";
 
 const RENDER_TIMEOUT_MS = 120_000;
@@ -15,9 +22,10 @@ export interface ReportRequest {
 
 async function templateData({ submission, language, dateFormat, urlOf }: ReportRequest) {
   const terms = TERMS[language];
+  const patient = describePatient(submission.patientId);
   const date = dateFormat.format(new Date(submission.createdAt));
   const facts = [
-    { label: terms.patient, value: submission.patientId },
+    { label: terms.patient, value: patient },
     { label: terms.date, value: date },
     { label: terms.project, value: submission.projectName },
     { label: terms.folder, value: submission.folderName },
@@ -41,7 +49,7 @@ async function templateData({ submission, language, dateFormat, urlOf }: ReportR
   for (let index = 0; index < images.length; index += 2)
     rows.push({ ...(await cell("left", images[index])), ...(await cell("right", images[index + 1])) });
   // A printed page that gets separated from the others still names its patient.
-  const pageHeader = [submission.patientId, submission.name, date].filter(Boolean).join(" · ");
+  const pageHeader = [patient, submission.name, date].filter(Boolean).join(" · ");
   return { title: terms.capillaroscopy, name: submission.name, facts, pageHeader, rows };
 }
 

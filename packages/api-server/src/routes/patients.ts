@@ -15,6 +15,18 @@ function requireCreator(access: Access): void {
     throw forbidden("The user may not create patients", "NO_PERMISSIONS_TO_CREATE_NEW_PATIENT");
 }
 
+/** Every patient gets the workspace's next number; an existing patient is returned unchanged. */
+function createPatient(db: Database, workspaceId: string, customId: string | null) {
+  return db.first<Patient>(sql`
+    WITH next AS (
+      UPDATE workspaces SET last_patient_number = last_patient_number + 1 WHERE id = ${workspaceId}
+      RETURNING id, last_patient_number AS number)
+    INSERT INTO patients (workspace_id, id, number)
+    SELECT id, coalesce(${customId}::text, '!' || number), number FROM next
+    ON CONFLICT (workspace_id, id) DO UPDATE SET number = patients.number
+    RETURNING id, number`);
+}
+
 export const patientRoutes: Routes<{ db: Database }> = async (app, { db }) => {
   app.get("/patients", ({ access }) =>
     db.all<Patient>(
@@ -24,27 +36,20 @@ export const patientRoutes: Routes<{ db: Database }> = async (app, { db }) => {
 
   app.post("/patients", async ({ access }) => {
     requireCreator(access);
-    return db.first<Patient>(sql`
-      WITH next AS (
-        UPDATE workspaces SET last_patient_number = last_patient_number + 1 WHERE id = ${access.workspaceId}
-        RETURNING id, last_patient_number AS number)
-      INSERT INTO patients (workspace_id, id, number) SELECT id, '!' || number, number FROM next
-      RETURNING id, number`);
+    return createPatient(db, access.workspaceId, null);
   });
 
   app.put(
     "/patients/:id",
     { schema: { params: Type.Object({ id: Type.String() }) } },
-    async ({ access, params }): Promise<Patient> => {
+    async ({ access, params }) => {
       requireCreator(access);
       const id = params.id.toUpperCase();
       if (id.length > MAX_ID_LENGTH)
         throw new ApiError(400, "The patient id is too long", "PATIENT_ID_TOO_LONG");
       if (!CUSTOM_ID.test(id) || AUTOMATIC_ID.test(id))
         throw new ApiError(400, "The patient id is invalid", "INVALID_PATIENT_ID");
-      await db.all(sql`
-        INSERT INTO patients (workspace_id, id) VALUES (${access.workspaceId}, ${id}) ON CONFLICT DO NOTHING`);
-      return { id, number: 0 };
+      return createPatient(db, access.workspaceId, id);
     },
   );
 };

@@ -41,7 +41,8 @@ const fromReadable = (access: Access, condition: Sql) => sql`
 /** Every word of the search must occur in the patient, name, project or folder. Folders include subfolders. */
 function matching({ search = "", patientId, projectId, folderId }: Type.Static<typeof Filter>): Sql {
   const conditions = (search.match(/\S+/g) ?? []).map(
-    (word) => sql`strpos(lower(concat_ws(' ', s.patient_id, s.name, p.name, f.name)), lower(${word})) > 0`,
+    (word) =>
+      sql`strpos(lower(concat_ws(' ', s.patient_id, translate(s.patient_id, '!', '#'), s.name, p.name, f.name)), lower(${word})) > 0`,
   );
   if (patientId) conditions.push(sql`s.patient_id = ${patientId}`);
   if (projectId) conditions.push(sql`s.project_id = ${projectId}`);

@@ -1,4 +1,5 @@
 import type { FolderNode, Organization, SubmissionPage } from "@vistrel/api-server/contract";
+import { describePatient } from "@vistrel/api-server/terms";
 import { useEffect, useState } from "preact/hooks";
 import {
   type Filter,
@@ -205,7 +206,9 @@ function Results(props: {
           <tbody>
             {submissions.map((row) => (
               <tr key={row.id}>
-                <td class={row.patientId ? "patient" : "muted"}>{row.patientId ?? t("noPatient")}</td>
+                <td class={row.patientId ? "patient" : "muted"}>
+                  {describePatient(row.patientId) ?? t("noPatient")}
+                </td>
                 <td>
                   <a href={submissionPath(props.workspaceId, row.id)}>{row.name}</a>
                 </td>

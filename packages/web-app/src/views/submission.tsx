@@ -1,5 +1,5 @@
 import type { Submission } from "@vistrel/api-server/contract";
-import { comparePositions } from "@vistrel/api-server/terms";
+import { comparePositions, describePatient } from "@vistrel/api-server/terms";
 import { useState } from "preact/hooks";
 import { loadReport, loadSubmission, type Photo } from "../api.ts";
 import { desktop, succeeded } from "../desktop.ts";
@@ -32,7 +32,10 @@ export function SubmissionView({ workspaceId, submissionId }: { workspaceId: str
 async function saveReport(workspaceId: string, { id, patientId, name }: Submission): Promise<void> {
   const link = document.createElement("a");
   link.href = URL.createObjectURL(await loadReport(workspaceId, id, language.peek()));
-  link.download = `${[patientId, name].filter(Boolean).join(" ")}.docx`;
+  const patient = describePatient(patientId);
+  // The name that the program proposes already starts with the patient's id.
+  const prefix = patient && !name.startsWith(`${patient} `) ? `${patient} ` : "";
+  link.download = `${prefix}${name}.docx`;
   link.click();
   URL.revokeObjectURL(link.href);
 }
@@ -58,7 +61,7 @@ function Details(props: {
     ),
   );
   const addPhotos = desktop && submission.editable ? capture.run : undefined;
-  const patient = submission.patientId ?? t("noPatient");
+  const patient = describePatient(submission.patientId) ?? t("noPatient");
   const facts = [
     ["patient", patient],
     ["date", formatDate(submission.createdAt)],

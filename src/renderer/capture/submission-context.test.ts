@@ -12,6 +12,7 @@ it.each([
     { id: "s1", name: "Visit 2", patientId: "P7", projectId: "p", folderId: "deep" },
     "Patient: P7  •  Study  •  Week 4  •  Visit 2",
   ],
+  [{ id: "s1", name: "Visit 2", patientId: "!12" }, "Patient: #12  •  Visit 2"],
   [{ id: "s1", name: "Visit 2", projectId: "unknown", folderId: "gone" }, "Visit 2"],
 ])("names the submission %j as %j", (submission, text) => {
   state.activeCaptureSubmission = submission as SubmissionDetails | null;

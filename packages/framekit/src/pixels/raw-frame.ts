@@ -187,8 +187,16 @@ const BT601 = colourTables(limitedLuma, [409 / 256, -100 / 256, -208 / 256, 516 
 const BT709 = colourTables(limitedLuma, [459 / 256, -55 / 256, -136 / 256, 541 / 256]);
 const JPEG = colourTables((value) => value, [1.402, -0.344136, -0.714136, 1.772]);
 
-/** Sums exceed the byte range by less than 512 on either side. A lookup is faster than two comparisons. */
-const CLAMP = Uint8Array.from({ length: 1536 }, (_, i) => Math.min(255, Math.max(0, i - 512)));
+const clampSum = (sum: number) => Math.min(0xffffff, Math.max(0, sum));
+
+/** One pixel from its colours in 65536ths. Few pixels leave the range of a byte, so one test precedes the clamping. */
+function packPixel(red: number, green: number, blue: number): number {
+  const inRange = (red | green | blue) >>> 24 === 0;
+  const r = inRange ? red : clampSum(red);
+  const g = inRange ? green : clampSum(green);
+  const b = inRange ? blue : clampSum(blue);
+  return (r >> 16) | ((g >> 8) & 0xff00) | (b & 0xff0000) | OPAQUE;
+}
 
 function yuvToRgba(
   data: Uint8Array,
@@ -208,7 +216,6 @@ function yuvToRgba(
     : usesBt709(width, height)
       ? BT709
       : BT601;
-  const clamp = CLAMP;
   const rgba = allocate();
   const pixels = new Int32Array(rgba.buffer, 0, width * height);
   let target = 0;
@@ -222,19 +229,11 @@ function yuvToRgba(
       const green = greenFromU[uValue]! + greenFromV[vValue]!;
       const blue = blueFromU[uValue]!;
       let light = luma[data[at]!]!;
-      pixels[target++] =
-        clamp[((light + red) >> 16) + 512]! |
-        (clamp[((light + green) >> 16) + 512]! << 8) |
-        (clamp[((light + blue) >> 16) + 512]! << 16) |
-        OPAQUE;
+      pixels[target++] = packPixel(light + red, light + green, light + blue);
       at += lumaStep;
       if (x + 1 === width) break;
       light = luma[data[at]!]!;
-      pixels[target++] =
-        clamp[((light + red) >> 16) + 512]! |
-        (clamp[((light + green) >> 16) + 512]! << 8) |
-        (clamp[((light + blue) >> 16) + 512]! << 16) |
-        OPAQUE;
+      pixels[target++] = packPixel(light + red, light + green, light + blue);
       at += lumaStep;
     }
   }

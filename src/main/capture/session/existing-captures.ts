@@ -4,6 +4,7 @@ import type { CaptureMetadata, CaptureRecord } from "../../../shared/contract/in
 import { normalizeMeasurements } from "../../../shared/measurement-list.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { normalizeCaptureUuid } from "../../foundation/capture-uuid.ts";
+import { freeBuffers } from "../../foundation/free-buffers.ts";
 import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";
 import { readExifCaptureMetadata } from "../metadata/exif-utils.ts";
 import { readScientificVideoMetadata } from "../video/scientific-video-metadata.ts";
@@ -60,6 +61,7 @@ export async function captureRecordFromExistingImage(
   metadata.measurements = normalizeMeasurements(metadata.measurements);
   if (jpeg) {
     const dimension = await intactJpegSize(jpeg);
+    freeBuffers(jpeg);
     if (!dimension) {
       log.debug("Skipped invalid JPEG while loading capture session", { filePath });
       return null;

@@ -6,6 +6,7 @@ import {
   type JpegEncodeRequest,
   type JpegEncodeResult,
 } from "@quillon/framekit";
+import { freeBuffers } from "../../foundation/free-buffers.ts";
 import { type CaptureJob, type CaptureJobResult, JPEG_QUALITY } from "./capture-job.ts";
 import { processCapture } from "./process-capture.ts";
 
@@ -44,6 +45,7 @@ async function answer(job: CaptureJob): Promise<void> {
     };
   }
   port.postMessage(result);
+  freeBuffers(...job.candidates.flatMap(({ frame, scoringFrame }) => [frame.data, scoringFrame.data]));
 }
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");

@@ -35,7 +35,11 @@ for (const { name, path } of files) {
     external: [...external, "oidc-provider", "pg", "playwright-core"],
     logLevel: "warning",
   });
-  const { status } = spawnSync(process.execPath, ["--expose-gc", outfile], { stdio: "inherit", env });
+  const { status } = spawnSync(
+    process.execPath,
+    ["--expose-gc", `--env-file=${join(root, "scripts/node.env")}`, outfile],
+    { stdio: "inherit", env },
+  );
   await rm(outfile);
   if (status !== 0) process.exitCode = 1;
 }

@@ -7,6 +7,7 @@
 import { existsSync } from "node:fs";
 import { cp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
+import { parseEnv } from "node:util";
 import { buildLocalMode, buildProgram, external } from "./build.mjs";
 import { buildModels } from "./build-models.mjs";
 import { writeDependencyNotices } from "./dependency-notices.mjs";
@@ -105,8 +106,12 @@ async function writeManifest(output) {
   await writeFile(join(output, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);
 }
 
-function writeLauncher(output) {
+async function writeLauncher(output) {
+  const { UV_THREADPOOL_SIZE } = parseEnv(await readFile(join(root, "scripts/node.env"), "utf8"));
+  const pool = `UV_THREADPOOL_SIZE=${UV_THREADPOOL_SIZE}`;
   return process.platform === "win32"
-    ? writeFile(join(output, "vistrel.cmd"), '@node "%~dp0dist\\main.js" %*\r\n')
-    : writeFile(join(output, "vistrel"), '#!/usr/bin/env node\nimport "./dist/main.js";\n', { mode: 0o755 });
+    ? writeFile(join(output, "vistrel.cmd"), `@setlocal\r\n@set ${pool}\r\n@node "%~dp0dist\\main.js" %*\r\n`)
+    : writeFile(join(output, "vistrel"), `#!/usr/bin/env -S ${pool} node\nimport "./dist/main.js";\n`, {
+        mode: 0o755,
+      });
 }

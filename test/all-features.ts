@@ -7,7 +7,10 @@ const microscope = { name: "Dino-Lite", magnification: 215, modes: ["1920x1080@3
  * magnification, so that the scale is computed and drawn. The proxy forwarder always runs.
  */
 export const ALL_FEATURES: ProgramOptions = {
-  env: { FRAMEKIT_SIMULATION: JSON.stringify({ devices: [microscope] }) },
+  env: {
+    UV_THREADPOOL_SIZE: process.env.UV_THREADPOOL_SIZE,
+    FRAMEKIT_SIMULATION: JSON.stringify({ devices: [microscope] }),
+  },
   settings: { qualityAssessmentEnabled: true },
 };
 

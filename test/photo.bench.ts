@@ -25,10 +25,11 @@ function takePhoto() {
 try {
   await page.waitForSelector(ALL_FEATURES_SHOWN);
   const { path } = await takePhoto();
-  const { pixels, width, height } = await imageCodec.decodeJpeg(readFileSync(path));
+  const jpeg = readFileSync(path);
+  const { pixels, width, height } = await imageCodec.decodeJpeg(jpeg);
   const encodeAndWrite = async () => {
-    const jpeg = await imageCodec.encodeJpeg(pixels, width, height, JPEG_QUALITY);
-    writeFileSync(join(home, "bare.jpeg"), jpeg, { flush: true });
+    const encoded = await imageCodec.encodeJpeg(pixels, width, height, JPEG_QUALITY);
+    writeFileSync(join(home, "bare.jpeg"), encoded, { flush: true });
   };
 
   title(`A photo of 1920x1080 (median of ${PHOTOS}, without the burst's ${BURST_WAIT_MS} ms of waiting)`);
@@ -52,9 +53,7 @@ try {
   mkdirSync(folder);
   const files = Array.from({ length: REOPENED }, (_, i) => join(folder, `L2_A_${i}.jpeg`));
   for (const file of files) copyFileSync(path, file);
-  const decoding = await timed(() =>
-    Promise.all(files.map((file) => sharp(file).resize(64).raw().toBuffer())),
-  );
+  const decoding = await timed(() => Promise.all(files.map(() => sharp(jpeg).resize(64).raw().toBuffer())));
   answer({ paths: [folder] });
   const reopening = await timed(async () => {
     const response = await page.evaluate(() => OrbelleDesktopAPI.openExistingSessionFolder());

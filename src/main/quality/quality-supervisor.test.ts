@@ -35,7 +35,7 @@ class FakeProcess extends EventEmitter {
   readonly requests: QualityProcessRequest[] = [];
   readonly kill = vi.fn();
   post(request: QualityProcessRequest) {
-    this.requests.push(request);
+    this.requests.push(structuredClone(request));
   }
   get jobs() {
     return this.requests.filter((request) => request.type === "infer");

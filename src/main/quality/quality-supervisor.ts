@@ -4,6 +4,7 @@ import type { CameraEvents } from "../camera/camera-events.ts";
 import type { CameraSettings } from "../camera/camera-host.ts";
 import type { CameraQuality } from "../camera/collaborators.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { freeBuffers } from "../foundation/free-buffers.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
 import { nowMillis } from "../foundation/utils.ts";
 import type { InferenceReply, InitReply } from "./protocol.ts";
@@ -129,7 +130,10 @@ export class QualitySupervisor implements CameraQuality {
     const sessionId = this.#qualityCameraSessionId;
     this.#activeJob = { id, startedAt: now };
     // The preview transport gets its frame first.
-    setImmediate(() => worker.post({ type: "infer", id, sessionId, frame }));
+    setImmediate(() => {
+      worker.post({ type: "infer", id, sessionId, frame });
+      freeBuffers(frame.data);
+    });
   }
 
   resetCameraState(): void {

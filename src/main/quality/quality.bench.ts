@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { openCaptureLayer } from "@quillon/framekit";
 import { Service } from "../../../packages/shell/src/service.ts";
 import { figure, median, title } from "../../../test/figures.ts";
+import { freeBuffers } from "../foundation/free-buffers.ts";
 import type { QualityFrame } from "./protocol.ts";
 import { resolveQualityModels } from "./quality-models.ts";
 import {
@@ -45,6 +46,7 @@ for (const type of ["NV12", "YUY2"]) {
     const copied = performance.now();
     worker.post({ type: "infer", id: 0, sessionId: 0, frame: frame as QualityFrame });
     pauses.push(Math.max(copied - start, performance.now() - copied));
+    freeBuffers(frame.data);
     await once(worker, "message");
     roundTrips.push(performance.now() - start);
   }

@@ -1,6 +1,8 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Locator } from "playwright-core";
 import { figure, median, title } from "./figures.ts";
 import {
   createFirstAdmin,
@@ -20,6 +22,15 @@ async function time(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
+/** `waitFor` would add up to 500 ms, the interval at which it polls. */
+async function appearance(element: Locator): Promise<void> {
+  const end = Date.now() + 60_000;
+  while (!(await element.isVisible().catch(() => false))) {
+    if (Date.now() > end) throw new Error(`${element} did not appear`);
+    await sleep(25);
+  }
+}
+
 const start = () =>
   startLocalProgram({
     home,
@@ -32,7 +43,7 @@ async function measureProgram() {
   let began = performance.now();
   let { page, stop } = await start();
   try {
-    await page.waitForSelector("#localFirstSetupDialog");
+    await appearance(page.locator("#localFirstSetupDialog"));
     figure("first start, until the first dialog", performance.now() - began, "ms", "6000 ms", 6000);
 
     await createFirstAdmin(page);
@@ -57,7 +68,7 @@ async function measureProgram() {
     await stop();
     began = performance.now();
     ({ page, stop } = await start());
-    await webApp(page).getByLabel("Password").waitFor();
+    await appearance(webApp(page).getByLabel("Password"));
     figure("later start, until the sign-in form", performance.now() - began, "ms", "3000 ms", 3000);
   } finally {
     await stop();
@@ -77,7 +88,7 @@ async function measureBackup() {
     }
     title(`Backup and restore of ${PHOTOS} photos (${Math.round((PHOTOS * photo.length) / 1e6)} MB)`);
     const tar = await time(() => execFileSync("tar", ["czf", join(home, "plain.tar.gz"), "-C", files, "."]));
-    figure("tar czf", tar, "ms", "the yardstick of this run");
+    figure("tar czf", tar, "ms", "the baseline of this run");
 
     const archive = join(home, "backup.tar.gz");
     const baseline = process.memoryUsage.rss();

@@ -8,6 +8,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  rmSync,
   writeFileSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
@@ -27,6 +28,8 @@ declare global {
 export const MAIN = fileURLToPath(new URL("../dist/main.js", import.meta.url));
 /** Ends what hangs, before the test runner does: only this tells why, and stops the program. */
 const PATIENCE_MS = 60_000;
+/** Playwright has no timeout for `evaluate` and `close`; a connection that stalls this long is given up. */
+const stalled = () => wait(20_000, "stalled" as const, { ref: false });
 
 /** A message box's button by its index, or what a file picker gives. */
 export type DialogAnswer = { button: number } | { paths: string[] } | { cancelled: true };
@@ -88,35 +91,40 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     ORBELLE_DIALOG_ANSWERS: answers,
     ...options.env,
   };
+  // The browser of a killed run in the same home may still be ending, and must not be taken for the new one.
+  rmSync(join(userData, "browser/DevToolsActivePort"), { force: true });
   const child = spawn(process.execPath, [options.entry ?? MAIN], { cwd: home, env, stdio: "ignore" });
   const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
 
   const log = () => readLog(userData);
   let browser: Browser | undefined;
+  const disconnect = () => Promise.race([browser?.close(), stalled()]);
   const stop = async () => {
     child.kill("SIGTERM");
     const force = setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
     await ended;
     clearTimeout(force);
-    await browser?.close();
+    await disconnect();
     if (!options.home) await rm(home, { recursive: true, force: true, maxRetries: 10 });
+  };
+
+  const loadedPage = async () => {
+    if (!browser?.isConnected()) browser = await connect(join(userData, "browser"));
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    const page = pages.find((candidate) => (options.pageUrl ?? /\/index\.html$/).test(candidate.url()));
+    const loaded = await page?.evaluate(
+      `"OrbelleDesktopAPI" in globalThis && document.readyState === "complete"`,
+    );
+    return loaded ? page : undefined;
   };
 
   const findPage = async () => {
     const end = Date.now() + PATIENCE_MS;
     while (child.exitCode === null && Date.now() < end) {
-      try {
-        if (!browser?.isConnected()) browser = await connect(join(userData, "browser"));
-        const pages = browser.contexts().flatMap((context) => context.pages());
-        const page = pages.find((candidate) => (options.pageUrl ?? /\/index\.html$/).test(candidate.url()));
-        if (
-          page &&
-          (await page.evaluate(`"OrbelleDesktopAPI" in globalThis && document.readyState === "complete"`))
-        )
-          return page;
-      } catch {
-        // The browser is starting, or the page is just being replaced.
-      }
+      // An attempt fails while the browser is starting or the page is being replaced.
+      const page = await Promise.race([loadedPage().catch(() => undefined), stalled()]);
+      if (page === "stalled") await disconnect();
+      else if (page) return page;
       await wait(50);
     }
     throw new Error("The program did not show its page");

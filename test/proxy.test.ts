@@ -45,7 +45,7 @@ test("the proxy that the user enters carries all traffic, and sees a wrong passw
 
   await page.locator("#cloudLoadProxySettingsButton").click();
   await saveProxy(program, proxy.url, PROXY_USER.password);
-  await page.frameLocator("iframe").getByRole("heading", { name: "Capillaroscopies" }).waitFor();
+  await page.frameLocator("iframe").getByRole("heading", { name: "Capillaroscopies", exact: true }).waitFor();
   expect([await loadImage(program, "_image_"), await loadImage(program, "_avatar_")]).toEqual([200, 200]);
 
   program = await program.restart();

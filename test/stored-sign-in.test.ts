@@ -40,7 +40,10 @@ test("a sign-in survives a restart without a network, and so does a sign-out", a
   const { token } = JSON.parse(stored!.password);
   // The web view receives the token too, and the browser must not write it to its profile.
   await program.page.locator("#modeCloudTab").click();
-  await program.page.frameLocator("iframe").getByRole("heading", { name: "Capillaroscopies" }).waitFor();
+  await program.page
+    .frameLocator("iframe")
+    .getByRole("heading", { name: "Capillaroscopies", exact: true })
+    .waitFor();
   program.process.kill();
   await program.ended;
   expect(filesContaining(program.home, token.split(".")[2])).toEqual([]);

@@ -100,7 +100,7 @@ describe("the keyboard", () => {
     const { page } = opened;
     const expected =
       await page.evaluate(`[...document.querySelectorAll("button, select, input, [tabindex='0']")]
-      .filter((e) => e.checkVisibility() && !e.disabled && e.tabIndex >= 0 && !e.closest("dialog")).map((e) => e.outerHTML)`);
+      .filter((e) => e.checkVisibility({ visibilityProperty: true }) && !e.disabled && e.tabIndex >= 0 && !e.closest("dialog")).map((e) => e.outerHTML)`);
     const reached: unknown[] = [];
     for (let step = 0; step < (expected as string[]).length; step += 1) {
       await page.keyboard.press("Tab");

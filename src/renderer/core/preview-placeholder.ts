@@ -69,5 +69,10 @@ export function showCameraStopped(text: string) {
 export function hidePreviewPlaceholder() {
   if (placeholderState !== "shown") return;
   placeholderState = "hidden";
-  dom.previewPlaceholder.classList.add("hidden", "over-frame");
+  dom.previewPlaceholder.classList.add("hidden");
+}
+
+/** From now on the placeholder greys out the canvas behind it. */
+export function noteFrameDrawn() {
+  dom.previewPlaceholder.classList.toggle("over-frame", true);
 }

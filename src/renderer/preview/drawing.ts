@@ -2,7 +2,7 @@
 import type { PreviewFrameMessage } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { emitPageEvent } from "../core/page-events.ts";
-import { hidePreviewPlaceholder } from "../core/preview-placeholder.ts";
+import { hidePreviewPlaceholder, noteFrameDrawn } from "../core/preview-placeholder.ts";
 import { state } from "../core/state.ts";
 import { convertFrame } from "./color-conversion.ts";
 import {
@@ -116,6 +116,7 @@ export async function drawFrame(message: PreviewFrameMessage): Promise<boolean> 
     noteRenderFailure("preview-render-failed", errorText(failure), pixelFormat, size);
     return false;
   }
+  noteFrameDrawn();
   // A new camera session may have started during the conversion. Its placeholder must stay until its own first frame.
   if (message.sessionId !== state.cameraSessionId) return false;
   hidePreviewPlaceholder();

@@ -71,10 +71,11 @@ test("while the preview is paused, frames are still decoded but not sent", async
   const { service, stream, port } = await openWifi();
   await stream();
   service.pausePreview();
-  const sent = port.posted.length;
   const sequence = () => service.wifi.wifiSource!.captureFrame()?.sequence ?? 0;
-  await expect.poll(sequence).toBeGreaterThan(sequence() + 3);
-  expect(port.posted).toHaveLength(sent);
+  const pausedAt = sequence();
+  await expect.poll(sequence).toBeGreaterThan(pausedAt + 3);
+  // A frame that was queued before the pause may still follow its acknowledgement.
+  expect(port.posted.at(-1)!.sequence).toBeLessThanOrEqual(pausedAt);
 });
 
 test("a still becomes the latest frame but does not change the size of recordings", async () => {

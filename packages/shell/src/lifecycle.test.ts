@@ -15,8 +15,9 @@ beforeAll(async () => {
   home = await mkdtemp(join(tmpdir(), "home-"));
   application = join(home, "application");
   await mkdir(join(application, "resources"), { recursive: true });
-  // Bundled next to the sources, so that its npm imports resolve.
-  program = fileURLToPath(new URL("test-program.bundle.mjs", import.meta.url));
+  // Inside the project, so that the npm imports resolve. A new file among the sources would make the start scripts
+  // rebuild dist/ while other tests run from that folder.
+  program = fileURLToPath(new URL("../../../dist/shell-test-program.js", import.meta.url));
   const entry = fileURLToPath(new URL("test-program.ts", import.meta.url));
   await build({
     entryPoints: [entry],

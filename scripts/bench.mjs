@@ -3,11 +3,13 @@
 import { spawnSync } from "node:child_process";
 import { readdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { build } from "esbuild";
-import { buildAll, external } from "./build.mjs";
+import { install, root } from "./prepare.mjs";
+import { external } from "./runtime-packages.mjs";
 
-const root = fileURLToPath(new URL("..", import.meta.url));
+install("tests");
+const { build } = await import("esbuild");
+const { buildAll } = await import("./build.mjs");
+
 const wanted = process.argv.slice(2);
 
 const files = [];

@@ -4,14 +4,14 @@
 //   dist/             the main process and the page, with the licence notices
 //   node_modules/     the packages that cannot be bundled
 //   resources/        models/, local/ (local mode only) and the marker file "installed"
-import { existsSync } from "node:fs";
 import { cp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { basename, dirname, join, relative } from "node:path";
+import { basename, join, relative } from "node:path";
 import { parseEnv } from "node:util";
-import { buildLocalMode, buildProgram, external } from "./build.mjs";
+import { buildLocalMode, buildProgram } from "./build.mjs";
 import { buildModels } from "./build-models.mjs";
 import { writeDependencyNotices } from "./dependency-notices.mjs";
 import { root } from "./prepare.mjs";
+import { RUNTIME_PACKAGES, readManifest, withDependencies } from "./runtime-packages.mjs";
 
 /** An installed copy resolves these paths below resources/. They replace those of the given configuration. */
 const LOCAL_COMPONENTS = {
@@ -23,15 +23,10 @@ const LOCAL_COMPONENTS = {
   localWebAppDir: "local/web-app",
 };
 
-/** `ws` loads `bufferutil` if that is installed, without depending on it. */
-const RUNTIME_PACKAGES = [...external, "bufferutil"];
-
 /** Packages name their folders of native binaries with these words, as in "prebuilds/darwin-arm64". */
 const OTHER_PLATFORMS = ["darwin", "linux", "win32", "musl", "linuxmusl", "arm64", "ia32", "x64"].filter(
   (word) => word !== process.platform && word !== process.arch,
 );
-
-const readManifest = async (folder) => JSON.parse(await readFile(join(folder, "package.json"), "utf8"));
 
 /** Without `config` nothing is embedded, and the copy runs in cloud mode with the built-in addresses. */
 export async function buildPackage(output, config) {
@@ -43,7 +38,7 @@ export async function buildPackage(output, config) {
   await buildProgram(join(output, "dist"), { appConfig, localApiConfig });
 
   // The notices are derived from the source maps, which contain the sources and are not shipped.
-  writeDependencyNotices(root, output, join(output, "dist/page"));
+  writeDependencyNotices(output, join(output, "dist/page"));
   for (const file of await readdir(output, { recursive: true })) {
     if (file.endsWith(".map")) await rm(join(output, file));
   }
@@ -75,32 +70,18 @@ function isShipped(path) {
   return !name.split(/[-_]/).some((word) => OTHER_PLATFORMS.includes(word));
 }
 
-/** Searches as Node.js does. `require.resolve` cannot, because many packages do not export their manifest. */
-function findPackage(name, from) {
-  const folder = join(from, "node_modules", name);
-  if (existsSync(folder)) return folder;
-  return relative(root, from) === "" ? undefined : findPackage(name, dirname(from));
-}
-
 async function copyRuntimePackages(output) {
-  // A Set's iterator also visits the entries that are added during the loop.
-  const folders = new Set(RUNTIME_PACKAGES.map((name) => join(root, "node_modules", name)));
-  for (const folder of folders) {
+  for (const folder of withDependencies(RUNTIME_PACKAGES)) {
     await cp(folder, join(output, relative(root, folder)), { recursive: true, filter: isShipped });
-    const { dependencies, optionalDependencies } = await readManifest(folder);
-    for (const name of Object.keys({ ...dependencies, ...optionalDependencies })) {
-      const dependency = findPackage(name, folder);
-      if (dependency) folders.add(dependency);
-    }
   }
 }
 
 /** `main` lets the desktop start the folder for an `orbelle:` URL. The self-check reads `dependencies`. */
 async function writeManifest(output) {
-  const { name, productName, version, description, license, type, main, engines } = await readManifest(root);
+  const { name, productName, version, description, license, type, main, engines } = readManifest(root);
   const dependencies = {};
   for (const name of RUNTIME_PACKAGES) {
-    dependencies[name] = (await readManifest(join(output, "node_modules", name))).version;
+    dependencies[name] = readManifest(join(output, "node_modules", name)).version;
   }
   const manifest = { name, productName, version, description, license, type, main, engines, dependencies };
   await writeFile(join(output, "package.json"), `${JSON.stringify(manifest, null, 2)}\n`);

@@ -10,21 +10,9 @@ import { buildModels } from "./build-models.mjs";
 import { buildPage } from "./build-page.mjs";
 import { buildWebApp } from "./build-web-app.mjs";
 import { writeDependencyNotices } from "./dependency-notices.mjs";
-
-const root = fileURLToPath(new URL("..", import.meta.url));
-
-/** Loaded from node_modules at run time: native addons, WebAssembly, and CommonJS that requires Node.js modules. */
-export const external = [
-  "@napi-rs/keyring",
-  "koffi",
-  "onnxruntime-node",
-  "pac-resolver",
-  "quickjs-wasi",
-  "sharp",
-  "socks",
-  "undici",
-  "ws",
-];
+import { removeOldChunks } from "./old-chunks.mjs";
+import { hasLocalModePackages, root } from "./prepare.mjs";
+import { external } from "./runtime-packages.mjs";
 
 async function besideMain() {
   const found = [];
@@ -46,10 +34,13 @@ export async function buildLocalMode(folder) {
   await buildDocxRenderer(common, join(folder, "docx-renderer"));
 }
 
-/** Builds the page and the main process. `embedded` holds the JSON texts of `EMBEDDED_TEXTS`. */
+/**
+ * Builds the page and the main process, and returns the names of the main process's files.
+ * `embedded` holds the JSON texts of `EMBEDDED_TEXTS`.
+ */
 export async function buildProgram(dist, embedded = { appConfig: "", localApiConfig: "" }) {
   await buildPage(common, join(dist, "page"));
-  await build({
+  const { metafile } = await build({
     ...common,
     entryPoints: [join(root, "src/main/main.ts"), ...(await besideMain())].map((file) => ({
       in: file,
@@ -62,17 +53,20 @@ export async function buildProgram(dist, embedded = { appConfig: "", localApiCon
     splitting: true,
     external,
     define: { BUILD_EMBEDDED_TEXTS: JSON.stringify(embedded) },
+    metafile: true,
   });
+  return Object.keys(metafile.outputs).map((file) => basename(file));
 }
 
 /** The development build. */
 export async function buildAll() {
   const dist = join(root, "dist");
   await buildModels(root, join(root, "build/generated-resources/models"));
-  await buildLocalMode(dist);
-  // Built last: prepare.mjs takes the date of main.js as the date of a complete build.
-  await buildProgram(dist);
-  writeDependencyNotices(root, dist, join(dist, "page"));
+  if (hasLocalModePackages()) await buildLocalMode(dist);
+  // Built last: build-if-changed.mjs takes the date of main.js as the date of a complete build.
+  const files = await buildProgram(dist);
+  removeOldChunks(dist, files);
+  writeDependencyNotices(dist, join(dist, "page"));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

@@ -1,6 +1,8 @@
 // Collects the licence notices of every npm package that the program ships.
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { root } from "./prepare.mjs";
+import { RUNTIME_PACKAGES, readManifest, withDependencies } from "./runtime-packages.mjs";
 
 /** Fonts and icons are copied by the build, so no source map names their packages. */
 const ASSETS = ["@fontsource/ibm-plex-mono", "@fontsource/ibm-plex-sans", "lucide-static"];
@@ -11,25 +13,7 @@ function bundledPackages(built) {
   return readdirSync(built, { recursive: true })
     .filter((file) => file.endsWith(".map"))
     .flatMap((file) => JSON.parse(readFileSync(join(built, file), "utf8")).sources)
-    .flatMap((source) => /node_modules\/(?:.*node_modules\/)?(?:@[^/]+\/)?[^/]+/.exec(source)?.[0] ?? []);
-}
-
-/** The folders of the bundled packages and of all production dependencies, including indirect ones. */
-function shippedPackages(root, built) {
-  const { packages } = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8"));
-  const production = Object.entries(packages)
-    .filter(([path, { dev, link }]) => path.includes("node_modules/") && !dev && !link)
-    .map(([path]) => path);
-  const paths = new Set([
-    ...production,
-    ...bundledPackages(built),
-    ...ASSETS.map((name) => `node_modules/${name}`),
-  ]);
-  // The binary packages of other platforms are listed but not installed.
-  return [...paths]
-    .sort()
-    .map((path) => join(root, path))
-    .filter((folder) => existsSync(join(folder, "package.json")));
+    .flatMap((source) => /node_modules\/((?:.*node_modules\/)?(?:@[^/]+\/)?[^/]+)/.exec(source)?.[1] ?? []);
 }
 
 /** Without a licence file, the README's section on licensing is used: libvips lists its libraries there. */
@@ -44,9 +28,10 @@ function noticeText(folder) {
 }
 
 /** Call after all bundles have been built below the folder `built`. */
-export function writeDependencyNotices(root, built, pageFolder) {
-  const notices = shippedPackages(root, built).map((folder) => {
-    const { name, version, license } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+export function writeDependencyNotices(built, pageFolder) {
+  const shipped = withDependencies([...RUNTIME_PACKAGES, ...bundledPackages(built), ...ASSETS]);
+  const notices = shipped.sort().map((folder) => {
+    const { name, version, license } = readManifest(folder);
     return `${name} ${version}: ${license ?? "see below"}\n\n${noticeText(folder)}\n`;
   });
   // The LGPL requires a copy of itself and of the GPL, and the libvips package contains neither.

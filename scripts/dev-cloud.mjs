@@ -1,10 +1,11 @@
 // npm run dev-cloud: starts the tests' cloud on this computer, and the program configured to use it.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { build, install, root } from "./prepare.mjs";
+import { buildIfChanged } from "./build-if-changed.mjs";
+import { install, root } from "./prepare.mjs";
 
 install("tests");
-await build();
+await buildIfChanged();
 
 // One folder below the root, like the sources that find the built program relative to their own URL.
 const outfile = join(root, ".cache/dev-cloud.mjs");

@@ -20,12 +20,13 @@ function readConfig(path) {
 try {
   const { values } = parseArgs({ options: { config: { type: "string" }, output: { type: "string" } } });
   const config = values.config === undefined ? undefined : readConfig(userPath(values.config));
-  const name = config?.localMode === true ? "vistrel-local" : "vistrel";
+  const isLocal = config?.localMode === true;
+  const name = isLocal ? "vistrel-local" : "vistrel";
   const output = values.output ? userPath(values.output) : join(root, "build", name);
   // Only the default folder is replaced: one that the user names may hold other files.
   if (!values.output) rmSync(output, { recursive: true, force: true });
   if (existsSync(output)) throw new Error(`${output} already exists.`);
-  install("packaging");
+  install(isLocal ? "localPackaging" : "packaging");
   const { buildPackage } = await import("./build-package.mjs");
   await buildPackage(output, config);
   console.log(`Packaged into ${output}`);

@@ -1,7 +1,7 @@
-// Prepares a fresh checkout: installs system packages and npm packages, and builds.
+// Prepares a fresh checkout: installs system packages and npm packages.
 // Runs before anything is installed, so it uses nothing but Node.js.
 import { spawnSync } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -40,8 +40,38 @@ const tests = [
   providing("tinyproxy-bin", "tinyproxy"),
 ];
 
-/** The system packages that each way of running the project needs. */
-const SYSTEM_PACKAGES = { packaging: [], program, localMode, tests };
+/** The other workspaces belong to local mode. */
+const PROGRAM_WORKSPACES = ["design", "framekit", "quality-models", "shell"];
+
+/** Each scope contains those before it. `includes` names a package that the smaller scopes lack. */
+const NPM_SCOPES = {
+  program: {
+    includes: "esbuild",
+    args: [
+      "--omit=dev",
+      "--include-workspace-root",
+      ...PROGRAM_WORKSPACES.map((name) => `--workspace=packages/${name}`),
+    ],
+  },
+  localMode: { includes: "fastify", args: ["--omit=dev"] },
+  development: { includes: "vitest", args: ["--include=dev"] },
+};
+
+/** The system packages and the npm packages that each way of running the project needs. */
+const PURPOSES = {
+  program: { system: program, npm: NPM_SCOPES.program },
+  localMode: { system: localMode, npm: NPM_SCOPES.localMode },
+  packaging: { system: [], npm: NPM_SCOPES.program },
+  localPackaging: { system: [], npm: NPM_SCOPES.localMode },
+  linting: { system: [], npm: NPM_SCOPES.development },
+  tests: { system: tests, npm: NPM_SCOPES.development },
+};
+
+/** A copy of the lock file, written when an installation is complete. */
+export const INSTALLED_LOCK = join(root, "node_modules/.installed-lock");
+
+const isInstalled = (scope) => existsSync(join(root, "node_modules", scope.includes));
+export const hasLocalModePackages = () => isInstalled(NPM_SCOPES.localMode);
 
 /** Returns whether the command succeeded. Its output goes to the terminal. */
 function run(command, args) {
@@ -85,43 +115,24 @@ function installSystemPackages(packages) {
   process.exit(1);
 }
 
-function installNpmPackages() {
+function installNpmPackages(needed) {
   const lock = readFileSync(join(root, "package-lock.json"), "utf8");
-  const installed = join(root, "node_modules/.installed-lock");
-  if (existsSync(installed) && readFileSync(installed, "utf8") === lock) return;
+  const isCurrent = existsSync(INSTALLED_LOCK) && readFileSync(INSTALLED_LOCK, "utf8") === lock;
+  if (isCurrent && isInstalled(needed)) return;
+  // A larger installation is updated, never reduced.
+  const { args } = Object.values(NPM_SCOPES).findLast((scope) => scope === needed || isInstalled(scope));
+  // Unlike `npm ci`, `npm install` leaves the present packages in place for a program that is running.
+  const command = isCurrent ? ["install", "--no-save"] : ["ci"];
   console.log("Installing the npm packages …");
-  if (!run("npm", ["ci", "--loglevel=error"])) process.exit(1);
-  writeFileSync(installed, lock);
+  rmSync(INSTALLED_LOCK, { force: true });
+  if (!run("npm", [...command, ...args, "--loglevel=error"])) process.exit(1);
+  writeFileSync(INSTALLED_LOCK, lock);
 }
 
-function newestChange(folder) {
-  let newest = 0;
-  for (const entry of readdirSync(join(root, folder), { recursive: true, withFileTypes: true })) {
-    if (!entry.isFile()) continue;
-    newest = Math.max(newest, statSync(join(entry.parentPath, entry.name)).mtimeMs);
-  }
-  return newest;
-}
-
-/** @param {keyof typeof SYSTEM_PACKAGES} purpose */
+/** @param {keyof typeof PURPOSES} purpose */
 export function install(purpose = "program") {
-  installSystemPackages(SYSTEM_PACKAGES[purpose]);
-  installNpmPackages();
-}
-
-/** Builds only when something is newer than the last build, so that a second start is immediate. */
-export async function build() {
-  const built = join(root, "dist/main.js");
-  const changes = [
-    ...["src", "packages", "scripts"].map(newestChange),
-    // The program's version, and the libraries in its bundles.
-    ...["package.json", "package-lock.json"].map((file) => statSync(join(root, file)).mtimeMs),
-  ];
-  if (existsSync(built) && statSync(built).mtimeMs > Math.max(...changes)) return;
-  const { buildAll } = await import("./build.mjs");
-  await buildAll();
-  // The program runs in this process, so the bundler's child process would stay until the program ends.
-  await (await import("esbuild")).stop();
+  installSystemPackages(PURPOSES[purpose].system);
+  installNpmPackages(PURPOSES[purpose].npm);
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) install(process.argv[2]);

@@ -1,8 +1,9 @@
-// npm run start:local: like npm start, but also installs PostgreSQL and uses the local-mode configuration.
+// npm run start:local: like npm start, but also installs what local mode needs and uses its configuration.
 import { join } from "node:path";
-import { build, install, root } from "./prepare.mjs";
+import { buildIfChanged } from "./build-if-changed.mjs";
+import { install, root } from "./prepare.mjs";
 
 install("localMode");
-await build();
+await buildIfChanged();
 process.env.ORBELLE_CONFIG_PATH = join(root, "resources/local/config.json");
 await import("../dist/main.js");

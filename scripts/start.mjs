@@ -1,6 +1,7 @@
 // npm start: installs missing dependencies, then runs the program in this process.
-import { build, install } from "./prepare.mjs";
+import { buildIfChanged } from "./build-if-changed.mjs";
+import { install } from "./prepare.mjs";
 
 install();
-await build();
+await buildIfChanged();
 await import("../dist/main.js");

@@ -7,10 +7,11 @@ const notices = readFileSync(join(dirname(MAIN), "page/licenses/DEPENDENCY-NOTIC
 
 test.each([
   ["a dependency of a workspace", /^fastify [\d.]+: MIT\n\nMIT License/m],
-  ["an indirect, bundled development dependency", /^@orchidjs\/sifter /m],
+  ["an indirect, bundled dependency", /^@orchidjs\/sifter /m],
   ["the fonts", /^@fontsource\/ibm-plex-sans /m],
   ["libvips, which has no licence file", /\| libvips +\| LGPLv3/],
   ["the text of the LGPL", /GNU LESSER GENERAL PUBLIC LICENSE/],
 ])("the licence notices cover %s", (_, pattern) => expect(pattern.test(notices)).toBe(true));
 
-test("the licence notices leave out build tools", () => expect(/^vitest /m.test(notices)).toBe(false));
+test("the licence notices leave out build tools", () =>
+  expect(/^(vitest|esbuild) /m.test(notices)).toBe(false));

@@ -72,3 +72,13 @@ export const DATA_TEXT_HTML_UTF8_PREFIX = "data:text/html;charset=utf-8,";
 export const CDS_CONTROL_FLAG_AUTO = 1;
 export const CDS_CONTROL_FLAG_MANUAL = 2;
 export const VIDEO_RECORDING_ENABLED = true;
+
+/** What the quality assessment can find wrong with a frame, in the order in which it is reported. */
+export const QUALITY_ISSUE_LABELS = [
+  "TOO_DARK",
+  "TOO_MANY_REFLECTIONS",
+  "TOO_BLURRY",
+  "INCORRECT_PLACEMENT",
+  "INVALID",
+  "LOW_MAGNIFICATION",
+] as const;

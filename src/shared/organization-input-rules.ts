@@ -5,11 +5,11 @@ export type OrganizationInputPolicy = Pick<CloudOrganization, "config" | "inputs
 /** Without an organisation every rule is off. */
 type Organization = OrganizationInputPolicy | null | undefined;
 
-export const ORGANIZATION_PATIENT_ID_MODE_KEY = "PATIENT_ID_MODE";
+const ORGANIZATION_PATIENT_ID_MODE_KEY = "PATIENT_ID_MODE";
 export const ORGANIZATION_PATIENT_ID_MODE_ONLY_AUTOMATIC = "ONLY_AUTOMATIC";
 export const ORGANIZATION_PATIENT_ID_MODE_ONLY_WITH_ID = "ONLY_WITH_ID";
 /** Excludes "." and "..": the id becomes a URL path segment, where they cannot be escaped. */
-export const PATIENT_ID_VALID_PATTERN = /^(?!\.\.?$)[A-Z0-9\-_+()[\],;.:$!=/\\]{1,15}$/;
+const PATIENT_ID_VALID_PATTERN = /^(?!\.\.?$)[A-Z0-9\-_+()[\],;.:$!=/\\]{1,15}$/;
 
 export interface SubmissionNameCheck {
   valid: boolean;

@@ -41,12 +41,12 @@ export class ProxySettingsError extends Error {
   }
 }
 
-export const ALLOWED_PROXY_PROTOCOLS: readonly string[] = ["http:", "https:", "socks4:", "socks5:"];
+const ALLOWED_PROXY_PROTOCOLS: readonly string[] = ["http:", "https:", "socks4:", "socks5:"];
 /** The program's own loopback services must never be reached through a proxy. */
-export const REQUIRED_BYPASS_RULES: readonly string[] = ["<local>", "localhost", "127.0.0.1", "[::1]"];
+const REQUIRED_BYPASS_RULES: readonly string[] = ["<local>", "localhost", "127.0.0.1", "[::1]"];
 export const DEFAULT_PROXY_BYPASS_RULES = REQUIRED_BYPASS_RULES.join(",");
 
-export function normalizeProxyMode(value: unknown): ProxyMode {
+function normalizeProxyMode(value: unknown): ProxyMode {
   return value === "direct" || value === "manual" ? value : "system";
 }
 
@@ -55,7 +55,7 @@ export function normalizeProxyUrl(value: unknown): string | null {
   return url && `${url.protocol}//${url.host}`;
 }
 
-export function normalizeProxyUsername(value: unknown): string | null {
+function normalizeProxyUsername(value: unknown): string | null {
   return text(value, 256) || null;
 }
 

@@ -31,8 +31,6 @@ export interface SeenRequest {
   body: Buffer;
 }
 
-export type FaultProxy = Awaited<ReturnType<typeof startFaultProxy>>;
-
 export async function startFaultProxy(apiPort: number) {
   const requests: SeenRequest[] = [];
   let rules: { pattern: RegExp; fault: Fault; times: number }[] = [];

@@ -18,9 +18,9 @@ import { webAppHandler } from "./web-app.ts";
 
 export { type TestUser, USERS };
 
-export const API_HOST = `api.${DOMAIN}`;
+const API_HOST = `api.${DOMAIN}`;
 export const WEB_HOST = `app.${DOMAIN}`;
-export const LOGIN_HOST = `login.${DOMAIN}`;
+const LOGIN_HOST = `login.${DOMAIN}`;
 const BROWSER_TIMEOUT_MS = 60_000;
 
 export const CLOUD_CONFIG = {

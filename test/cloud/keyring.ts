@@ -17,8 +17,6 @@ const busConfig = (socket: string) => `<busconfig>
   <policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy>
 </busconfig>`;
 
-export type TestKeyring = Awaited<ReturnType<typeof startKeyring>>;
-
 export async function startKeyring() {
   const folder = await mkdtemp(join(tmpdir(), "vistrel-keyring-"));
   const socket = join(folder, "bus");

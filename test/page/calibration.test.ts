@@ -1,6 +1,4 @@
 import { afterAll, expect, test } from "vitest";
-import { VENDOR_TEXTS } from "../../src/main/microscopes/vendor-texts.ts";
-import { I18N } from "../../src/renderer/i18n/tables.ts";
 import type { CalibrationList, GScopeControlState } from "../../src/shared/contract/index.ts";
 import { openMicroscopePage } from "./microscope-page.ts";
 import { type Answers, bootstrap, camera, closeBrowser, type Scripted } from "./open-page.ts";
@@ -40,10 +38,6 @@ async function open(type: typeof camera.type, answers: Answers = {}) {
   const text = (selector: string) => opened.page.locator(selector).textContent();
   return { ...opened, text, selected: () => text("#calibrationSelect :checked") };
 }
-
-test("every warning key of the vendor integrations has a page text", () => {
-  expect(I18N.en).toMatchObject(VENDOR_TEXTS);
-});
 
 test("the selector shows what the main process put in force, and says why", async () => {
   const { page, answers, asked, selected, read } = await open("GENERIC");

@@ -1,4 +1,3 @@
-import type { FrameStore } from "./frames/frame-store.ts";
 import type { VendorCalls } from "./vendor-api.ts";
 import type { WifiNetwork } from "./wifi/types.ts";
 
@@ -270,15 +269,6 @@ export interface ExternalRecordingCalls {
     timestampMicroseconds: number,
   ): boolean;
 }
-
-/**
- * Creates the layer's recorders. `openFrames` returns the frame store of the open camera, which the recorder reads
- * from a worker thread. `fail` stores the reason of a failed start for `getLastError` and returns its code.
- */
-export type OpenRecorder = (
-  openFrames: () => FrameStore | undefined,
-  fail: (code: number, reason: string) => number,
-) => CameraRecordingCalls & ExternalRecordingCalls;
 
 export interface ImageControlNumbers {
   readonly VIDEOPROCAMP_BRIGHTNESS: number;

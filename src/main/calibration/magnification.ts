@@ -5,12 +5,12 @@ import type {
   GScopeControlState,
 } from "../../shared/contract/calibration.ts";
 import type { CameraDescriptor, FrameSize } from "../../shared/contract/camera.ts";
+import { VENDOR_TEXTS } from "../../shared/vendor-texts.ts";
 import type { CameraCore } from "../camera/camera-core.ts";
 import type { CameraSettings } from "../camera/camera-host.ts";
 import type { CameraScale, WifiMicroscope } from "../camera/collaborators.ts";
 import { createLogger } from "../foundation/app-logger.ts";
 import type { VendorIntegrations } from "../microscopes/vendor-integrations.ts";
-import { VENDOR_TEXTS } from "../microscopes/vendor-texts.ts";
 import {
   type CalibrationReference,
   findRecommendedCalibrationFromReferences,

@@ -26,7 +26,7 @@ import { Workspace } from "./records/workspace.ts";
 
 const log = createLogger("auth-service");
 export const CLOUD_KEYCHAIN_SERVICE_NAME = `${PRODUCT_NAME} cloud`;
-export const LOCAL_KEYCHAIN_SERVICE_NAME = `${PRODUCT_NAME} desktop`;
+const LOCAL_KEYCHAIN_SERVICE_NAME = `${PRODUCT_NAME} desktop`;
 
 export type CloudConfig = Pick<
   AppConfig,

@@ -74,7 +74,7 @@ export function initializeSentry(options: SentryOptions): SentryDiagnostics {
   return getSentryDiagnostics();
 }
 
-export function getSentryDiagnostics(): SentryDiagnostics {
+function getSentryDiagnostics(): SentryDiagnostics {
   return { ...state, dsnConfigured: DEPLOYMENT.crashReportEndpoint !== "" };
 }
 

@@ -31,7 +31,7 @@ export interface QualityBenchmarkOptions {
   intervalMs?: number;
 }
 
-export function shouldEnableQualityFromBenchmark(
+function shouldEnableQualityFromBenchmark(
   durationsMs: number[],
   thresholdMs = QUALITY_BENCHMARK_THRESHOLD_MS,
 ): boolean {

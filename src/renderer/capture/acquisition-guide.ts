@@ -1,4 +1,4 @@
-import type { FingerSector, FingerType } from "../../shared/constants.ts";
+import { type FingerSector, type FingerType, QUALITY_ISSUE_LABELS } from "../../shared/constants.ts";
 import type { CaptureMetadata, QualityAssessment } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { FINGERS, type PageCapture, QUALITY_LABEL_KEYS, state } from "../core/state.ts";
@@ -10,14 +10,7 @@ import { visibleSectors } from "./sectors.ts";
 
 type Quality = QualityAssessment | null | undefined;
 
-const ACQUISITION_REDO_ISSUES: readonly string[] = [
-  "TOO_DARK",
-  "TOO_MANY_REFLECTIONS",
-  "TOO_BLURRY",
-  "INCORRECT_PLACEMENT",
-  "INVALID",
-  "LOW_MAGNIFICATION",
-];
+const ACQUISITION_REDO_ISSUES: readonly string[] = QUALITY_ISSUE_LABELS;
 
 /** Photos whose perceptual hashes differ in at most this many bits count as duplicates. */
 const DUPLICATE_MAX_BITS = 5;

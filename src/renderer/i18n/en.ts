@@ -1,5 +1,8 @@
+import { VENDOR_TEXTS } from "../../shared/vendor-texts.ts";
+
 /** The reference table: its keys are `TextKey`, and the other languages hold the same keys and placeholders. */
 export const I18N_EN = {
+  ...VENDOR_TEXTS,
   // Window title, top bar and mode tabs
   title: "Orbelle",
   subtitle: "Version",
@@ -97,46 +100,15 @@ export const I18N_EN = {
   dinoLedOffTitle: "Dino-Lite LED is off",
   vendorNoCameraSelected: "No camera is selected.",
   vendorBindingsUnavailable: "{vendor} native bindings are unavailable",
-  dinoWarningRestartRequired:
-    "The Dino-Lite was connected after application startup. Restart the application to enable automatic magnification and device controls.",
-  dinoWarningInitializationFailed:
-    "The Dino-Lite integration could not initialize. Video can continue, but automatic magnification and device controls are unavailable.",
-  dinoWarningAmbiguous:
-    "Multiple matching Dino-Lite devices were found. Device controls and automatic magnification are disabled to avoid binding the wrong unit.",
-  dinoWarningUnavailable:
-    "The selected Dino-Lite video device is not available through the Dino-Lite SDK. Video can continue, but automatic magnification and device controls are disabled.",
-  dinoWarningSelectionFailed:
-    "The Dino-Lite SDK could not select this device. Video can continue, but automatic magnification and device controls are unavailable.",
-  dinoWarningIntegrationDegraded:
-    "Dino-Lite automatic magnification was working earlier in this session, but it is no longer being read correctly. Restart the application to fix this problem.",
   dinoDegradedTitle: "Dino-Lite integration is not working correctly",
   dinoDegradedMessage:
     "The Dino-Lite automatic magnification was working earlier in this session, but it is no longer being read correctly. Automatic magnification is very important for precise capillaroscopy measurements. Restart the application to fix this problem.",
   dinoDegradedRestartButton: "Restart App",
   dinoDegradedDismissButton: "Later",
-  gScopeWarningAmbiguous:
-    "Multiple matching Smart G-Scope devices were found. Automatic measurements and the hardware trigger are disabled to avoid binding the wrong unit.",
-  gScopeWarningUnavailable:
-    "Smart G-Scope integration is unavailable. Video can continue, but automatic measurements and the hardware trigger are disabled.",
-  gScopeWarningSelectionFailed:
-    "The Smart G-Scope SDK could not select this device. Video can continue, but automatic measurements and the hardware trigger are unavailable.",
-  capillaroscopeWarningAmbiguous:
-    "Multiple matching capillaroscope devices were found. The hardware trigger is disabled to avoid binding the wrong unit.",
-  capillaroscopeWarningUnavailable:
-    "Capillaroscope hardware-button integration is unavailable. Video capture can continue.",
-  capillaroscopeWarningSelectionFailed:
-    "The capillaroscope SDK could not select this device. Video capture can continue, but the hardware trigger is unavailable.",
-  gScopeFirmwareUpdateRequired: "Update the Smart G-Scope firmware to version 1.4.6 or newer.",
-  gScopeNotCapillaryMode: "Smart G-Scope is not in capillary mode.",
   cameraStatusDinoControlsUnavailable: "Dino-Lite controls are unavailable in this build.",
   cameraStatusDinoControlErrorPrefix: "Dino-Lite control error",
   cameraStatusDinoLedToggleUnavailable: "Dino-Lite LED toggle is unavailable in this build.",
   cameraStatusDinoLedToggleFailed: "Could not toggle Dino-Lite LED state.",
-  dinoNoControlConnection: "No Dino-Lite control connection is active.",
-  dinoMicrotouchUnavailable: "This Dino-Lite has no MicroTouch button.",
-  dinoMicrotouchRejected: "The Dino-Lite did not enable MicroTouch.",
-  dinoLedUnavailable: "This Dino-Lite has no LED control.",
-  dinoLedRejected: "The Dino-Lite rejected the LED command.",
   cameraStatusDinoLedToggled: "Dino-Lite LED toggled.",
   cameraStatusDinoLedEnabled: "Dino-Lite LED enabled.",
   cameraStatusDinoLedDisabled: "Dino-Lite LED disabled.",
@@ -198,14 +170,10 @@ export const I18N_EN = {
   gscopeOutOfDistance: "Out of distance",
   gscopeOutOfDistanceTitle:
     "Move the microscope within the calibrated working distance or adjust focus until automatic calibration becomes available.",
-  gscopeCalibrationOutOfDistanceWarning:
-    "Out of distance: automatic pixel calibration is unavailable at this focus position.",
   gscopeProtocolValue: "Protocol {protocol}",
   gscopeHardwareValue: "Hardware {hardware}",
   gscopeLensDriverValue: "Lens driver 0x{driver}",
   gscopeLensGroupValue: "Lens group {group}",
-  gscopeLensInfoUnavailableWarning:
-    "Smart G-Scope lens information is unavailable; automatic measurement is disabled.",
   gscopeDigitalZoomRawStatus: "Digital zoom status {status}",
   active: "active",
   gscopeDigitalZoomMeasurementsDisabled: "Digital zoom {zoom} — measurements disabled",
@@ -221,20 +189,6 @@ export const I18N_EN = {
   gscopeMatchingCalibrationOnlyTitle: "Only calibrations matching the detected magnification can be used.",
   gscopeModeTemperature: "temperature mode",
   gscopeModeCapillary: "capillary mode",
-  gscopeNoControlConnection: "No Smart G-Scope control connection is active.",
-  gscopeFirmwareInfoUnavailable: "Smart G-Scope firmware/protocol information could not be read.",
-  gscopeNativeControlsUnavailable:
-    "The installed Smart G-Scope native library does not expose focus and LED controls yet.",
-  gscopeAutofocusUnavailable: "Autofocus is unavailable.",
-  gscopeAutofocusRejected: "The Smart G-Scope rejected autofocus.",
-  gscopeFocusPositionInvalid: "Focus position must be between 1 and 255.",
-  gscopeFocusPositionRejected: "The Smart G-Scope rejected the focus position.",
-  gscopeFocusControlUnavailable: "Focus control is unavailable.",
-  gscopeFocusNearRejected: "The Smart G-Scope rejected the near-focus step.",
-  gscopeFocusFarRejected: "The Smart G-Scope rejected the far-focus step.",
-  gscopeIlluminatorUnavailable: "Illuminator control is unavailable.",
-  gscopeIlluminatorRejected: "The Smart G-Scope rejected the illuminator command.",
-  gscopeControlRejected: "The Smart G-Scope control was rejected.",
   physicalCalibrationDisabled: "Physical calibration is disabled for this camera and resolution.",
   gscopeDigitalZoomWarning:
     "Digital zoom is active; physical calibration is disabled until the scope returns to 1× digital zoom.",
@@ -832,3 +786,5 @@ export const I18N_EN = {
   calibrationDefaultPrefix: "Calibration",
   gscopeWorkingDistanceSummary250: "250× · WD contact–0.8 cm",
 };
+
+export type TextTable = Readonly<Record<keyof typeof I18N_EN, string>>;

@@ -1,4 +1,4 @@
-import type { TextTable } from "./tables.ts";
+import type { TextTable } from "./en.ts";
 
 export const I18N_IT: TextTable = {
   // Window title, top bar and mode tabs

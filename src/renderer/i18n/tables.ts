@@ -1,12 +1,12 @@
 import type { LanguageCode } from "../../shared/contract/index.ts";
 import { I18N_DE } from "./de.ts";
-import { I18N_EN } from "./en.ts";
+import { I18N_EN, type TextTable } from "./en.ts";
 import { I18N_ES } from "./es.ts";
 import { I18N_IT } from "./it.ts";
 import { I18N_SK } from "./sk.ts";
 
-export type TextKey = keyof typeof I18N_EN;
-export type TextTable = Readonly<Record<TextKey, string>>;
+export type TextKey = keyof TextTable;
+export type { TextTable };
 
 export const I18N: Readonly<Record<LanguageCode, TextTable>> = {
   en: I18N_EN,

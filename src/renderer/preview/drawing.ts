@@ -18,8 +18,8 @@ import {
 } from "./frame-validation.ts";
 import { backendName } from "./programs.ts";
 import { clearPreviewPhysicalScaleLegend, renderPreviewPhysicalScaleLegend } from "./scale-overlay.ts";
-import { ensure2dContext, ensureCanvasSize, surface } from "./surface.ts";
-import { ensureWebGL, type PreviewGlState, renderFrameWithWebGl, renderRgbaWithWebGl } from "./webgl.ts";
+import { ensure2dContext, ensureCanvasSize, type PreviewGlState, surface } from "./surface.ts";
+import { ensureWebGL, renderFrameWithWebGl, renderRgbaWithWebGl } from "./webgl.ts";
 
 /** Frames larger than standard definition use BT.709, smaller ones BT.601. */
 const usesBt709 = ({ width, height }: ValidatedPreviewFrame) => width >= 1280 || height > 576;

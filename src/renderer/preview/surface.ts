@@ -1,5 +1,23 @@
+import type { PreviewPixelFormat } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
-import type { PreviewGlState } from "./webgl.ts";
+import type { Gl, PreviewProgram } from "./programs.ts";
+
+export interface PreviewTexture {
+  texture: WebGLTexture;
+  /** Size and format of the last allocation; -1 before the first. */
+  width: number;
+  height: number;
+  internalFormat: number;
+}
+
+export interface PreviewGlState {
+  gl: Gl;
+  isWebGl2: boolean;
+  buffer: WebGLBuffer;
+  textures: PreviewTexture[];
+  programs: ReadonlyMap<PreviewPixelFormat, PreviewProgram>;
+  activeProgram: PreviewProgram | null;
+}
 
 /** Rendering state of the preview canvas. The next frame recreates whatever is set to null. */
 export const surface = {

@@ -5,24 +5,7 @@ import { dom } from "../core/dom.ts";
 import { errorText, reportCameraRendererDiagnostic } from "./diagnostics.ts";
 import type { PreviewPlane, ValidatedPreviewFrame } from "./frame-validation.ts";
 import { backendName, createPrograms, type Gl, type PreviewProgram } from "./programs.ts";
-import { dropRenderers, surface } from "./surface.ts";
-
-interface PreviewTexture {
-  texture: WebGLTexture;
-  /** Size and format of the last allocation; -1 before the first. */
-  width: number;
-  height: number;
-  internalFormat: number;
-}
-
-export interface PreviewGlState {
-  gl: Gl;
-  isWebGl2: boolean;
-  buffer: WebGLBuffer;
-  textures: PreviewTexture[];
-  programs: ReadonlyMap<PreviewPixelFormat, PreviewProgram>;
-  activeProgram: PreviewProgram | null;
-}
+import { dropRenderers, type PreviewGlState, type PreviewTexture, surface } from "./surface.ts";
 
 /** Position and texture coordinate of the four corners. The frame's first row is at the top. */
 const QUAD = new Float32Array([-1, -1, 0, 1, 1, -1, 1, 1, -1, 1, 0, 0, 1, 1, 1, 0]);

@@ -4,12 +4,17 @@ import type { CameraSignal } from "../capture/camera-signal.ts";
 import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
 import { readJpegSize } from "../jpeg/segments.ts";
-import { lenientArgs } from "./ffmpeg.ts";
 import { readPictures } from "./read-pictures.ts";
 
 const END_OF_JPEG = Buffer.of(0xff, 0xd9);
 /** Corrupt frames are dropped. If most of this many first frames are corrupt, decoding becomes lenient. */
 const FIRST_PICTURES = 30;
+
+/** The value of ffmpeg's `-err_detect` that drops corrupt frames. */
+export const STRICT_DECODING = "explode";
+
+/** The same arguments with lenient decoding, for a camera whose frames are all slightly corrupt. */
+const lenientArgs = (args: string[]) => args.map((arg) => (arg === STRICT_DECODING ? "ignore_err" : arg));
 
 /** A child process that owns the device and writes raw frames to stdout, in the format that `readPictures` parses. */
 export interface CameraProcess {

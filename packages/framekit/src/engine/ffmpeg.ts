@@ -1,6 +1,7 @@
 import type { DeviceFormat, StreamFormat } from "../api.ts";
 import type { CameraOutput } from "../capture/open-camera.ts";
 import { usesBt709 } from "../pixels/raw-frame.ts";
+import { STRICT_DECODING } from "./camera-process.ts";
 
 const PIXEL_FORMATS: Record<StreamFormat, string> = {
   nv12: "nv12",
@@ -53,11 +54,6 @@ function colourFilter(
   return ["-vf", `format=${planar},colorspace=${from}:all=bt709:space=${assumed}:range=tv:format=${planar}`];
 }
 
-const STRICT = "explode";
-
-/** The same arguments with lenient decoding, for a camera whose frames are all slightly corrupt. */
-export const lenientArgs = (args: string[]) => args.map((arg) => (arg === STRICT ? "ignore_err" : arg));
-
 /**
  * Builds the ffmpeg command that opens a device and writes each frame without buffering, duplicating or dropping any.
  * With `keepJpeg` it also outputs the camera's original JPEGs, with the standard tables that cameras omit.
@@ -75,7 +71,7 @@ export function ffmpegOutput(
     ...["-hide_banner", "-nostdin", "-nostats", "-loglevel", "level+info"],
     ...["-fflags", "nobuffer", "-flags", "low_delay"],
     // The rest of a truncated JPEG would show an older frame from the decoder's buffer.
-    ...["-err_detect", STRICT],
+    ...["-err_detect", STRICT_DECODING],
     // Multi-threaded decoding adds one frame of latency per thread.
     ...["-threads", "1"],
     ...device.input,

@@ -1,7 +1,8 @@
 import { closeSync, openSync } from "node:fs";
 import { Worker } from "node:worker_threads";
 import {
-  type OpenRecorder,
+  type CameraRecordingCalls,
+  type ExternalRecordingCalls,
   RESULT_BUSY,
   RESULT_IO,
   RESULT_NO_DEVICE,
@@ -120,8 +121,15 @@ class Recording {
   }
 }
 
-/** Creates the recorder for the open camera and the one for supplied frames. Each runs one recording at a time. */
-export const openRecorder: OpenRecorder = (openFrames, fail) => {
+/**
+ * Creates the recorder for the open camera and the one for supplied frames. Each runs one recording at a time.
+ * `openFrames` returns the frame store of the open camera, which the recorder reads from a worker thread. `fail` stores
+ * the reason of a failed start for `getLastError` and returns its code.
+ */
+export function openRecorder(
+  openFrames: () => FrameStore | undefined,
+  fail: (code: number, reason: string) => number,
+): CameraRecordingCalls & ExternalRecordingCalls {
   let installed: boolean | undefined;
   // Cached: the page polls this every second, and the check blocks the main thread on a child process.
   const available = () => {
@@ -183,4 +191,4 @@ export const openRecorder: OpenRecorder = (openFrames, fail) => {
     externalRecordingStatus: external.status,
     externalRecordingEnqueue: external.enqueue,
   };
-};
+}

@@ -142,7 +142,7 @@ export function loadScript(source: string): () => SimulationScript {
 }
 
 /** Scripts are written by hand, so invalid values are reported instead of ignored. */
-export function parseScript(value: unknown): SimulationScript {
+function parseScript(value: unknown): SimulationScript {
   const script = record(value, "the script");
   return {
     backend: script.backend === undefined ? undefined : text(script.backend, "backend"),

@@ -66,7 +66,7 @@ function indexOf(format: CameraFormat): number {
 }
 
 /** Orders modes of one size: the fastest first, then the cheapest pixel format, then the lowest index. */
-export function compareFormatsAtSameResolution(a: CameraFormat, b: CameraFormat, preferNativeYuv = false) {
+function compareFormatsAtSameResolution(a: CameraFormat, b: CameraFormat, preferNativeYuv = false) {
   return (
     rateOf(b) - rateOf(a) ||
     cameraFormatPerformanceRank(b, preferNativeYuv) - cameraFormatPerformanceRank(a, preferNativeYuv) ||

@@ -63,16 +63,16 @@ function normalized(text: string | undefined): string {
   return (text ?? "").trim().toLowerCase();
 }
 
-export function isKnownCapillaroscope(name: string): boolean {
+function isKnownCapillaroscope(name: string): boolean {
   return KNOWN_CAPILLAROSCOPE_NAME_HINTS.some((hint) => normalized(name).includes(hint));
 }
 
-export function isRelevantCamera(name: string): boolean {
+function isRelevantCamera(name: string): boolean {
   return !REJECTED_GENERIC_CAMERA_HINTS.some((hint) => normalized(name).includes(hint));
 }
 
 /** Lower ranks are listed first: microscopes first, webcams last. */
-export function cameraRank(camera: RankedCamera, platform: string = process.platform): number {
+function cameraRank(camera: RankedCamera, platform: string = process.platform): number {
   if (camera.source === "wifi") return -10;
   const name = camera.deviceName || camera.name;
   const base = isKnownCapillaroscope(name) ? 0 : isRelevantCamera(name) ? 10 : 20;

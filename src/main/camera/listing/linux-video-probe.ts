@@ -10,7 +10,7 @@ interface OpenResult {
   errorMessage: string;
 }
 
-export function canOpenDevice(path: string, mode: "r" | "r+"): OpenResult {
+function canOpenDevice(path: string, mode: "r" | "r+"): OpenResult {
   let descriptor: number;
   try {
     descriptor = openSync(path, mode);

@@ -64,7 +64,7 @@ function systemOf(platform: string): "win32" | "darwin" | "linux" {
   return platform === "win32" || platform === "darwin" ? platform : "linux";
 }
 
-export function namesForLibrary(library: Library, platform: string = process.platform): string[] {
+function namesForLibrary(library: Library, platform: string = process.platform): string[] {
   return LIBRARY_NAMES[library][systemOf(platform)] ?? [];
 }
 
@@ -96,7 +96,7 @@ export function buildPackagedNativeDirCandidates(
 }
 
 /** An installed copy searches only inside its installation; a development run also searches next to the sources. */
-export function buildNativeDirCandidates({ installed, folders }: Program): string[] {
+function buildNativeDirCandidates({ installed, folders }: Program): string[] {
   if (installed) return buildPackagedNativeDirCandidates(folders.resources);
   const bases = [process.cwd(), folders.application].flatMap((base) => [base, dirname(base)]);
   const candidates = bases.flatMap((base) => [base, ...buildPackagedNativeDirCandidates(base)]);
@@ -110,7 +110,7 @@ export function isForceCnokhwaRequested(
   return platform === "win32" && value?.trim() === "1";
 }
 
-export function buildCameraBackendLoadArguments(
+function buildCameraBackendLoadArguments(
   platform: string,
   forced: boolean,
   backendPath: string,

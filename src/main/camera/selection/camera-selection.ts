@@ -43,7 +43,7 @@ interface SelectionInFlight {
   result: Promise<CameraSelectionResult>;
 }
 
-export function cameraSelectionSignature(request: CameraSelectionRequest): string {
+function cameraSelectionSignature(request: CameraSelectionRequest): string {
   const whole = (value: unknown) => (Number.isFinite(value) ? Math.trunc(value as number) : null);
   const { key, width, height, formatIndex } = request;
   return JSON.stringify([safeString(key), whole(width), whole(height), whole(formatIndex)]);

@@ -1,3 +1,4 @@
+import { QUALITY_ISSUE_LABELS } from "../../../shared/constants.ts";
 import type { TriggerQualityAssessment } from "../../../shared/contract/index.ts";
 import { finiteOrNull } from "../../foundation/utils.ts";
 
@@ -9,12 +10,7 @@ const KNOWN_QUALITY_LABELS = [
   "QUALITY",
   "MEDIUM_QUALITY",
   "HIGH_QUALITY",
-  "TOO_DARK",
-  "TOO_MANY_REFLECTIONS",
-  "TOO_BLURRY",
-  "INCORRECT_PLACEMENT",
-  "INVALID",
-  "LOW_MAGNIFICATION",
+  ...QUALITY_ISSUE_LABELS,
 ];
 
 /** The page's latest quality result, when it belongs to the moment of the photo; else null. */

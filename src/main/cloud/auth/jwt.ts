@@ -2,7 +2,7 @@
 import type { AuthUser } from "../../../shared/contract/index.ts";
 import { isRecord, safeString } from "../../foundation/utils.ts";
 
-export function decodeJwtPayload(token: string): Record<string, unknown> | null {
+function decodeJwtPayload(token: string): Record<string, unknown> | null {
   const [, payload = ""] = token.trim().split(".");
   try {
     const claims: unknown = JSON.parse(Buffer.from(payload, "base64url").toString());

@@ -141,3 +141,5 @@ export const en = {
   dinoRestartNow: "Restart Now",
   dinoRestartIgnore: "Ignore",
 };
+
+export type MainTexts = Readonly<Record<keyof typeof en, string>>;

@@ -3,13 +3,12 @@ import type { LanguageCode } from "../../../shared/contract/settings.ts";
 import { defaultLanguageFromLocale } from "../settings/settings-rules.ts";
 import { safeString } from "../utils.ts";
 import { de } from "./de.ts";
-import { en } from "./en.ts";
+import { en, type MainTexts } from "./en.ts";
 import { es } from "./es.ts";
 import { it } from "./it.ts";
 import { sk } from "./sk.ts";
 
-export type MainTextKey = keyof typeof en;
-export type MainTexts = Readonly<Record<MainTextKey, string>>;
+export type MainTextKey = keyof MainTexts;
 
 export const MAIN_I18N: Readonly<Record<LanguageCode, MainTexts>> = { en, sk, es, it, de };
 

@@ -1,4 +1,4 @@
-import type { MainTexts } from "./index.ts";
+import type { MainTexts } from "./en.ts";
 import { supportAddress, supportLink } from "./support.ts";
 
 export const sk: MainTexts = {

@@ -6,7 +6,7 @@ import { automaticFocusRange, lensFamily, RULER_MODES } from "../../../shared/me
 import OFFICIAL_RULERS from "./ruler-tables.json" with { type: "json" };
 
 /** The focus position of each bin. */
-export const FOCUS_VALUE: readonly number[] = [...Array.from({ length: 26 }, (_, bin) => 255 - 10 * bin), 0];
+const FOCUS_VALUE: readonly number[] = [...Array.from({ length: 26 }, (_, bin) => 255 - 10 * bin), 0];
 
 /** Further mode bytes that share a row with a ruler mode. */
 const SHARED_MODE_ROWS: Readonly<Record<number, number>> = { 7: 3, 10: 1 };
@@ -19,7 +19,7 @@ const RULERS = {
   supertex01: corrected(OFFICIAL_RULERS.supertex01),
 };
 
-export function ScopeModeIndex(mode: number): number {
+function ScopeModeIndex(mode: number): number {
   return SHARED_MODE_ROWS[mode] ?? Math.max(0, RULER_MODES.indexOf(mode));
 }
 

@@ -1,4 +1,5 @@
 // From the models' probabilities to an assessment.
+import { QUALITY_ISSUE_LABELS } from "../../../shared/constants.ts";
 import type { QualityAssessment } from "../../../shared/contract/index.ts";
 
 /** In the order of the model's outputs. */
@@ -16,7 +17,6 @@ export const LEVEL_LABELS = ["LOW_QUALITY", "QUALITY"] as const;
 export type Label = (typeof PROBLEMS_LABELS)[number] | (typeof LEVEL_LABELS)[number];
 export type Probabilities = Partial<Record<Label, number>>;
 
-/** In the order in which issues are reported. */
 const QUALITY_LABEL_THRESHOLDS = {
   TOO_DARK: 0.85,
   TOO_MANY_REFLECTIONS: 0.85,
@@ -25,9 +25,6 @@ const QUALITY_LABEL_THRESHOLDS = {
   INVALID: 0.3,
   LOW_MAGNIFICATION: 0.92,
 };
-const QUALITY_ISSUE_LABELS = Object.keys(
-  QUALITY_LABEL_THRESHOLDS,
-) as (keyof typeof QUALITY_LABEL_THRESHOLDS)[];
 
 const QUALITY_INDEX_WARN_THRESHOLD = 0.35;
 const QUALITY_INDEX_OK_THRESHOLD = 0.5;

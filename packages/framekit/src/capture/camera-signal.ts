@@ -32,7 +32,8 @@ export class CameraSignal {
   /** Worker: the device has been released. A negative code means that the device was lost. */
   ended(code: number, reason = ""): void {
     if (this.hasEnded) return;
-    this.#text.fill(0).write(reason);
+    // The last byte stays 0, so that a long reason is cut off instead of lost.
+    this.#text.fill(0).write(reason, 0, TEXT_BYTES - 1);
     Atomics.store(this.#words, CODE, code);
     Atomics.store(this.#words, STATE, ENDED);
     Atomics.notify(this.#words, STATE);

@@ -62,9 +62,9 @@ function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
   };
 }
 
-/** Parses ffmpeg's device list, in which each name is followed by a unique device path. */
+/** Parses ffmpeg's device list, in which each name is followed by its media types and a unique device path. */
 function parseDirectShowDevices(text: string): { name: string; path: string }[] {
-  const devices = text.matchAll(/"(.*)" \(video\)\s*\n[^\n]*Alternative name "([^"\n]+)"/g);
+  const devices = text.matchAll(/"(.*)" \([a-z, ]*video[a-z, ]*\)\s*\n[^\n]*Alternative name "([^"\n]+)"/g);
   return Array.from(devices, ([, name, path]) => ({ name: name!, path: path! }));
 }
 

@@ -7,6 +7,8 @@ const DSHOW_DEVICES = String.raw`[dshow @ 000001e5f7a1c340] "USB2.0 7" Camera" (
 [dshow @ 000001e5f7a1c340]   Alternative name "@device_pnp_\\?\usb#vid_a168&pid_09a9&mi_00#7&1b3e#{65e8773d}\global"
 [dshow @ 000001e5f7a1c340] "Microphone (USB2.0 Camera)" (audio)
 [dshow @ 000001e5f7a1c340]   Alternative name "@device_cm_{33D9A762}\wave_{1F2E}"
+[dshow @ 000001e5f7a1c340] "HDMI Capture" (audio, video)
+[dshow @ 000001e5f7a1c340]   Alternative name "@device_pnp_\\?\usb#vid_1234&pid_5678#2&4c1d#{65e8773d}\global"
 dummy: Immediate exit requested`;
 
 const DSHOW_OPTIONS = `[dshow @ 0000023c] DirectShow video device options (from video devices)
@@ -41,7 +43,7 @@ test("Windows: a camera is identified by its device path, and its JPEG mode is o
     args.includes("-list_devices") ? DSHOW_DEVICES : DSHOW_OPTIONS,
   );
   const cameras = backend.scan();
-  expect(cameras.map(({ name }) => name)).toEqual(['USB2.0 7" Camera']);
+  expect(cameras.map(({ name }) => name)).toEqual(['USB2.0 7" Camera', "HDMI Capture"]);
   expect(cameras[0]!.uniqueId).toContain("usb#vid_a168&pid_09a9");
   expect(cameras[0]!.formats().map((f) => `${f.width}x${f.height}@${f.frameRate} ${f.type}`)).toEqual([
     "1920x1080@30 MJPG",

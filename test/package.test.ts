@@ -1,5 +1,5 @@
 // A packaged copy opens no DevTools port, so these tests observe it by its log, its files and its API.
-import { execFile, spawn } from "node:child_process";
+import { execFile, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
   existsSync,
@@ -17,7 +17,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import JSZip from "jszip";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PACKAGED_DESKTOP_FILE_NAME } from "../src/main/schemes/linux-url-handler.ts";
 import { APP_NAMESPACE_CLOUD, APP_NAMESPACE_LOCAL } from "../src/shared/constants.ts";
 import { ADMIN, apiPids, LOCAL_CONFIG, makePhoto, processesWith, signInToApi } from "./local-stack.ts";
@@ -32,8 +32,10 @@ beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "vistrel-package-"));
   copy = join(home, "My programs/Vistrel 4");
 });
-afterEach(() => {
-  for (const pid of processesWith(home)) process.kill(pid, "SIGKILL");
+afterEach(async () => {
+  // Unlike `process.kill`, the command tolerates a process that has exited since the scan.
+  spawnSync("kill", ["-KILL", ...processesWith(home).map(String)]);
+  await vi.waitUntil(() => processesWith(home).length === 0, { timeout: 60_000 });
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 

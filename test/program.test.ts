@@ -201,7 +201,7 @@ test("closing asks about captures; a restart leaves nothing of the first run", a
 });
 
 test("a program that the system ends asks nothing, and finishes the video and the photo", async () => {
-  const { page, process, ended, stop } = await startProgram();
+  const { page, process, ended, stop } = await startProgram({ env: SMALL_MICROSCOPE });
   try {
     const recording = await page.evaluate(async () => {
       for (;;) {

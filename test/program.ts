@@ -124,7 +124,10 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       // An attempt fails while the browser is starting or the page is being replaced.
       const page = await Promise.race([loadedPage().catch(() => undefined), stalled()]);
       if (page === "stalled") await disconnect();
-      else if (page) return page;
+      else if (page) {
+        page.setDefaultTimeout(PATIENCE_MS);
+        return page;
+      }
       await wait(50);
     }
     throw new Error("The program did not show its page");

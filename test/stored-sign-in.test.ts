@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { type CloudProgram, startTestCloud, type TestCloud, USERS } from "./cloud/index.ts";
+import { processesWith } from "./local-stack.ts";
 import { unwrap } from "./steps.ts";
 
 let cloud: TestCloud;
@@ -46,6 +47,8 @@ test("a sign-in survives a restart without a network, and so does a sign-out", a
     .waitFor();
   program.process.kill();
   await program.ended;
+  // The browser's child processes still write and delete files while they exit.
+  await expect.poll(() => processesWith(program.home)).toEqual([]);
   expect(filesContaining(program.home, token.split(".")[2])).toEqual([]);
 
   cloud.gateway.setOffline(true);
@@ -91,6 +94,6 @@ test("a stored token that the API rejects signs the user out on the page", async
   await expect.poll(() => program.page.locator("#authUser").textContent()).toContain(USERS.eva.name);
   reject();
   await expect.poll(() => program.page.locator("#authUser").textContent()).toBe("");
-  expect(await storedSessions(program)).toEqual([]);
+  await expect.poll(() => storedSessions(program)).toEqual([]);
   await program.stop();
 });

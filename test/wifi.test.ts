@@ -1,5 +1,6 @@
-import { execFileSync } from "node:child_process";
+import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
+import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
@@ -72,7 +73,8 @@ async function record(end: () => unknown): Promise<number[]> {
   await expect.poll(videos).toHaveLength(before + 1);
   const { path } = (await videos()).at(-1)!;
   const probe = ["-v", "error", "-show_entries", "frame=pts_time", "-of", "json", path];
-  const { frames } = JSON.parse(execFileSync("ffprobe", probe, { encoding: "utf8" }));
+  // The microscopes run in this process: a blocking call would stall their streams.
+  const { frames } = JSON.parse((await promisify(execFile)("ffprobe", probe)).stdout);
   expect(frames.length).toBeGreaterThan(10);
   return frames.map(({ pts_time }: { pts_time: string }) => Number(pts_time));
 }

@@ -8,7 +8,8 @@ import { join } from "node:path";
 import pg from "pg";
 import type { Config } from "../../packages/api-server/src/config.ts";
 import { root } from "../../scripts/prepare.mjs";
-import { freePort, startPostgres } from "./postgres.ts";
+import { startPostgres } from "./postgres.ts";
+import { reservePort } from "./servers.ts";
 
 export interface ApiOptions {
   /** The URL under which clients reach the API, ending in "/". Download links begin with it. */
@@ -58,7 +59,7 @@ async function startApi(options: ApiOptions, identityProvider?: Config["identity
   const databaseUrl = `postgresql://127.0.0.1:${postgres.port}/postgres?user=${user}&password=${password}`;
   const pool = new pg.Pool({ connectionString: databaseUrl }).on("error", () => {});
   const filesDir = await mkdtemp(join(tmpdir(), "vistrel-files-"));
-  const port = await freePort();
+  const port = await reservePort();
   const url = `http://127.0.0.1:${port}/`;
   const config: Config = {
     port,

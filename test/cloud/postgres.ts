@@ -3,11 +3,12 @@ import { execFile, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { type AddressInfo, createServer } from "node:net";
+
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { root } from "../../scripts/prepare.mjs";
+import { reservePort } from "./servers.ts";
 
 const USER = "vistrel";
 const tool = (name: string) => join(root, "resources/local/postgres/bin", name);
@@ -20,15 +21,6 @@ export interface TestPostgres {
   stop(): Promise<void>;
 }
 
-/** A TCP port on 127.0.0.1 that is free now, but not reserved. */
-export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  await once(server.close(), "close");
-  return port;
-}
-
 /** Starts an empty cluster on 127.0.0.1. Its only database is "postgres". */
 export async function startPostgres(): Promise<TestPostgres> {
   const folder = await mkdtemp(join(tmpdir(), "vistrel-postgres-"));
@@ -39,7 +31,7 @@ export async function startPostgres(): Promise<TestPostgres> {
   const options = ["-U", USER, "-A", "scram-sha-256", "-E", "UTF8", "--pwfile", passwordFile, "--no-sync"];
   await promisify(execFile)(tool("initdb"), ["-D", data, ...options], { cwd: folder });
 
-  const port = await freePort();
+  const port = await reservePort();
   // A direct child rather than pg_ctl's daemon, so that it ends with an aborted test run.
   const server = spawn(tool("postgres"), ["-D", data, "-h", "127.0.0.1", "-p", String(port), "-k", ""], {
     cwd: folder,

@@ -9,15 +9,14 @@ import { createServer as createTlsServer } from "node:tls";
 import { vi } from "vitest";
 import { splice } from "../../packages/shell/src/proxy/forwarder.ts";
 import type { Gateway } from "./gateway.ts";
-import { freePort } from "./postgres.ts";
-import { listen } from "./servers.ts";
+import { listen, reservePort } from "./servers.ts";
 
 export const PROXY_USER = { username: "clinic", password: "right-password" };
 
 /** A proxy that requires `PROXY_USER`. The HTTP and HTTPS kinds reach the test cloud through the gateway. */
 export async function startProxy(scheme: "http" | "https" | "socks5", gateway: Gateway) {
   const folder = await mkdtemp(join(tmpdir(), "vistrel-proxy-"));
-  const port = await freePort();
+  const port = await reservePort();
   const { username, password } = PROXY_USER;
   const config = [
     `Port ${port}`,

@@ -137,7 +137,7 @@ test("the dialog deletes the profile that it shows, although another was selecte
 });
 
 test("the G-Scope strip describes each state of the device", async () => {
-  const { page, answers, text } = await open("GSCOPE", { getGScopeControlState: GSCOPE });
+  const { page, answers, text, settled } = await open("GSCOPE", { getGScopeControlState: GSCOPE });
   const none = { automaticCalibrationAvailable: false };
   const states: [Scripted<GScopeControlState>, info: string, status: string][] = [
     [{}, "FW 1.6.8 · 1.271250 µm/px", "Automatic calibration available"],
@@ -157,6 +157,7 @@ test("the G-Scope strip describes each state of the device", async () => {
   for (const [change, info, status] of states) {
     answers.getGScopeControlState = { ...GSCOPE, ...change };
     await page.clock.runFor(750);
+    await settled();
     await expect.poll(() => text("#gscopeDeviceInfo")).toBe(info);
     expect(await text("#gscopeControlStatus")).toBe(status);
   }

@@ -28,7 +28,7 @@ const wifi: CameraDescriptor = {
 };
 
 /** The scripted main process opens any requested camera, each time with a new session ID. */
-async function openWith(cameras: CameraDescriptor[], answers: Answers = {}) {
+async function openWith(cameras: CameraDescriptor[], answers: Answers = {}, pausedClock = false) {
   let sessionId = 0;
   const selectCamera = ({ key, width, height }: CameraSelectionRequest) => {
     sessionId += 1;
@@ -37,6 +37,7 @@ async function openWith(cameras: CameraDescriptor[], answers: Answers = {}) {
   };
   const settings = { ...bootstrap.settings, includeWifiCameras: true };
   const opened = await openPage({
+    pausedClock,
     answers: {
       bootstrap: { ...bootstrap, cameras, settings },
       listCameras: cameras,
@@ -84,12 +85,9 @@ describe("camera selection", () => {
   });
 
   it("shows that a Wi-Fi microscope is reconnecting until its picture is back", async () => {
-    const { page, emit, requests } = await openWith([wifi]);
+    const { page, emit, requests } = await openWith([wifi], {}, true);
     await expect.poll(requests).toHaveLength(1);
     const notice = page.locator("#cameraNotice");
-    // The "Connecting" notice has a real timer, which the fake clock could not cancel.
-    await page.locator("#cameraNotice.hidden").waitFor({ state: "attached" });
-    await page.clock.install();
     const event = { cameraKey: "wifi-1", sessionId: 1, message: "Reconnecting" };
     await emit("onCameraStatus", { ...event, state: "recovering" });
     await page.clock.runFor(20_000);

@@ -205,8 +205,8 @@ it("list that is empty keeps its explanation on screen", async () => {
   const hint = "No cameras available because V4L2 read/write access is denied for: /dev/video0.";
   const { page, answers, emit } = await openPage({
     answers: { selectCamera, getCameraDiagnostics: { cameraScan: { hint, skippedDevices: [] } } },
+    pausedClock: true,
   });
-  await page.clock.install();
   const notice = page.locator("#cameraNotice");
   await page.locator("#refreshCamerasButton").click();
   await notice.getByText(hint).waitFor();

@@ -71,6 +71,8 @@ test("history keys and commands act only on the cloud screen", async () => {
     await opened.emit("onAppCommand", { command: "browser-forward" });
   };
   await expect.poll(() => sent(opened, "loadCloudWebviewUrl")).toHaveLength(1);
+  // The web view takes the focus in the next animation frame, and would swallow the key.
+  await opened.page.evaluate("new Promise(requestAnimationFrame)");
   await step();
   await opened.page.click("#modeCaptureTab");
   await step();
@@ -86,6 +88,7 @@ test("a load failure names its cause and the proxy, follows the language, and ca
   const proxy = { proxyMode: "manual", proxyUrl: "https://proxy.test:3128", proxyUsername: "eva" } as const;
   const opened = await open({ lastUiMode: "cloud", ...proxy }, { getProxyDiagnostics });
   const text = (id: string) => expect.poll(() => opened.page.innerText(id));
+  await expect.poll(() => sent(opened, "loadCloudWebviewUrl")).toHaveLength(1);
   for (const [name, code, hint] of [
     ["ERR_NAME_NOT_RESOLVED", -105, "Check the network connection"],
     ["ERR_PROXY_AUTH_UNSUPPORTED", -202, "The proxy requested authentication"],

@@ -44,6 +44,7 @@ export async function openMicroscopePage(
     captures,
   };
   const opened = await openPage({
+    pausedClock: true,
     answers: {
       bootstrap: {
         ...bootstrap,
@@ -67,8 +68,6 @@ export async function openMicroscopePage(
     },
   });
   const { page } = opened;
-  await page.clock.install();
-  await page.clock.pauseAt(Date.now() + 60_000);
   await opened.emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
   const text = async (selector: string) => ((await page.locator(selector).textContent()) ?? "").trim();
   return {

@@ -129,9 +129,12 @@ export async function closeBrowser() {
   browser = undefined;
 }
 
-/** Opens the built page in a browser, with a scripted main process behind its bridge. */
+/**
+ * Opens the built page in a browser, with a scripted main process behind its bridge. With `pausedClock`, the page's
+ * time stands still after the start until the test moves `page.clock`.
+ */
 export async function openPage(
-  options: { answers?: Answers; width?: number; height?: number } = {},
+  options: { answers?: Answers; width?: number; height?: number; pausedClock?: boolean } = {},
 ): Promise<OpenPage> {
   browser ??= await chromium.launch({ executablePath: findBrowser("Vistrel"), args: ["--no-sandbox"] });
   // One page at a time: an older one would go on painting.
@@ -153,6 +156,7 @@ export async function openPage(
     settled: () => page.waitForFunction("unansweredRequests === 0"),
     problems: [],
   };
+  page.setDefaultTimeout(60_000);
   page.on("pageerror", (error) => opened.problems.push(String(error)));
   page.on("console", (line) => line.type() === "error" && opened.problems.push(line.text()));
 
@@ -208,8 +212,14 @@ export async function openPage(
     },
     Object.entries(BRIDGE_MEMBERS).map(([member, { kind }]) => [member, kind] as const),
   );
+  // Installed before the page loads: the fake clock can neither hold nor cancel a timer that is already running.
+  if (options.pausedClock) await page.clock.install();
   await page.goto(`${origin}/index.html`);
   await page.evaluate(() => (globalThis as unknown as PageScope).document.fonts.ready);
   await opened.settled();
+  if (options.pausedClock) {
+    await page.clock.pauseAt(Date.now() + 60_000);
+    await opened.settled();
+  }
   return opened;
 }

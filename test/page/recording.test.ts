@@ -29,14 +29,16 @@ async function openRecorder(settings = {}, stopped = {}, answers: Answers = {}) 
       ...answers,
     },
   });
-  await opened.page.clock.runFor(1000);
   const button = opened.page.locator("#videoRecordingButton");
   return {
     ...opened,
     button,
     label: async () => (await button.innerText()).trim(),
-    change: (more: object) => {
+    /** Changes the recorder's status, and lets the page poll it. */
+    async change(more: object) {
+      await opened.settled();
       status = { ...status, ...more };
+      await opened.page.clock.runFor(1000);
     },
   };
 }
@@ -45,6 +47,7 @@ describe("the record button", () => {
   it("does not start a recording in the next session after a countdown in the previous one", async () => {
     const { page, button, label, asked } = await openRecorder({ videoRecordingDelaySeconds: 3 });
     await page.locator("#captureButton").click();
+    await page.locator(".capture-card").waitFor();
     await page.clock.runFor(6000);
     await button.click();
     await expect.poll(label).toBe("Cancel start (3)");
@@ -75,8 +78,7 @@ describe("the record button", () => {
     const { page, emit, button, label, change, cards, asked, settled } = await openRecorder();
     await button.click();
     await expect.poll(label).toBe("Stop Recording (00:00)");
-    change({ durationMs: 3_725_000 });
-    await page.clock.runFor(1000);
+    await change({ durationMs: 3_725_000 });
     await expect.poll(label).toBe("Stop Recording (01:02:05)");
     await emit("onCameraStatus", { cameraKey: null, sessionId: 1, state: "stopped", message: "Gone" });
     await settled();
@@ -130,11 +132,10 @@ describe("the record button", () => {
   });
 
   it("warns when the encoder ended a recording early", async () => {
-    const { page, button, read, label, change } = await openRecorder();
+    const { button, read, label, change } = await openRecorder();
     await button.click();
     await expect.poll(label).toContain("Stop");
-    change({ recording: false, error: "No space left" });
-    await page.clock.runFor(1000);
+    await change({ recording: false, error: "No space left" });
     await expect.poll(read).toMatchObject({ status: "Recording ended early: No space left" });
   });
 });

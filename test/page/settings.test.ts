@@ -59,7 +59,7 @@ describe("the Settings dialog", () => {
 
   it("returns the focus to Save after an error dialog, for keyboard users", async () => {
     let fail = () => {};
-    const { page, error } = await openSettings({
+    const { page, calls, error } = await openSettings({
       saveProxySettings: () =>
         new Promise((_, reject) => {
           fail = () => reject(new Error("Not now"));
@@ -67,6 +67,7 @@ describe("the Settings dialog", () => {
     });
     const focused = () => page.evaluate("document.activeElement.id");
     await page.getByRole("button", { name: "Save", exact: true }).press("Enter");
+    await expect.poll(() => calls.map(({ member }) => member)).toContain("saveProxySettings");
     await expect.poll(focused).toBe("");
     fail();
     await error.getByText("Not now").waitFor();

@@ -31,10 +31,11 @@ async function openSession(
   captures: ReturnType<typeof record>[],
   files: Record<string, Buffer | Promise<Buffer>>,
   answers: Answers = {},
+  pausedClock = false,
 ) {
   const session = { sessionPath: "/session", capturesCount: captures.length, captures };
   const start = { ...bootstrap, session, ...(answers.bootstrap as object) };
-  const opened = await openPage({ answers: { ...answers, bootstrap: start } });
+  const opened = await openPage({ answers: { ...answers, bootstrap: start }, pausedClock });
   const { page, calls } = opened;
   await page.route("**/_file_?*", async (route) => {
     const name = new URL(route.request().url()).searchParams.get("path")!.split("/").at(-1)!;
@@ -103,15 +104,18 @@ it("never shows a previous photo, even if its decode finishes late", async () =>
 it("hides the toolbar during the timed review, but allows zooming", async () => {
   const capture = record("taken.jpeg", { measurements: [{ x1: 1, y1: 1, x2: 9, y2: 9, type: null }] });
   const files = { "taken.jpeg": picture(400, 300, "#d9a183") };
-  const { page, card, canvas, emit } = await openSession([], files, {
-    bootstrap: { cameras: [camera] },
-    selectCamera: { camera, format: camera.formats[0], startResult: 0, sessionId: 1 },
-    capturePhoto: capture,
-  });
+  const { page, card, canvas, emit } = await openSession(
+    [],
+    files,
+    {
+      bootstrap: { cameras: [camera] },
+      selectCamera: { camera, format: camera.formats[0], startResult: 0, sessionId: 1 },
+      capturePhoto: capture,
+    },
+    true,
+  );
   const percent = page.locator("#photoViewerZoomIndicator");
   const toolbar = page.locator("#photoViewerToolbar");
-  await page.clock.install();
-  await page.clock.pauseAt(Date.now() + 60_000);
   await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
   await page.keyboard.press("F4");
   await canvas.hover();

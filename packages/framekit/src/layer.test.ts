@@ -1,4 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { controlScriptTime } from "../../../test/script-time.ts";
 import type { CaptureLayer, FrameRead } from "./api.ts";
 import { openCaptureLayer } from "./layer.ts";
 
@@ -91,12 +92,14 @@ test("an unplugged microscope fails every read, leaves the list and can return",
 });
 
 test("a stalled camera returns no full frame, which would be outdated", async () => {
-  const events = [{ at: 1, do: "stall" }];
+  const jumpTo = controlScriptTime();
+  const events = [{ at: 600, do: "stall" }];
   const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 MJPG"], events }] });
   layer.cameraStartCapture(0, 320, 240, 0, false);
   layer.cameraPreviewStart!(0, 320, 240, 30);
   await expect.poll(() => layer.cameraGrabFrame(0).result).toBe(0);
   await expect.poll(() => layer.cameraGrabEncodedFrame!(0).result).toBe(0);
+  await jumpTo(600);
   const grabs = () => [
     layer.cameraGrabFrame(0).result,
     layer.cameraGrabEncodedFrame!(0).result,
@@ -116,10 +119,11 @@ test("a microscope that reports its magnification also reports the scale", async
 });
 
 test("an empty read is not a failure, and a failed frame is counted", async () => {
+  const jumpTo = controlScriptTime();
   const events = [
-    { at: 0, for: 1, do: "stall" },
-    { at: 1, for: 2, do: "fail" },
-    { at: 1, for: 2, do: "button" },
+    { at: 0, for: 600, do: "stall" },
+    { at: 600, for: 600, do: "fail" },
+    { at: 600, for: 600, do: "button" },
   ];
   const layer = simulate({ devices: [{ name: "Scope", modes: ["320x240@30 NV12"], events }] });
   layer.cameraStartCapture(0, 320, 240, 0, false);
@@ -129,10 +133,13 @@ test("an empty read is not a failure, and a failed frame is counted", async () =
     producedFrames: 0,
     droppedFrames: 0,
   });
+  const beforePress = Date.now();
+  await jumpTo(600);
   const failed = await readUntil(layer, ({ droppedFrames }) => droppedFrames! > 1);
   expect(failed).toMatchObject({ result: layer.RESULT_NO, lastResult: -5, producedFrames: 0 });
   expect(layer.cameraButtonPressed!(0)).toBe(1);
-  expect(layer.cameraButtonTimestamp!(0)).toBeGreaterThan(Date.now() - 2000);
+  expect(layer.cameraButtonTimestamp!(0)).toBeGreaterThanOrEqual(beforePress);
+  await jumpTo(1200);
   await readUntil(layer, ({ result }) => result === 0);
   expect(layer.cameraButtonPressed!(0)).toBe(0);
 });

@@ -50,15 +50,18 @@ function start(env: NodeJS.ProcessEnv = {}, ...args: string[]): Run {
   return { child, ended: once(child, "exit"), next: async () => JSON.parse((await lines.next()).value) };
 }
 
-/** The command lines of the browser processes that were started on the program's profile. */
-async function browsers(): Promise<string[]> {
+/** The command lines of the running processes that contain the text. */
+async function commandsWith(text: string): Promise<string[]> {
   const found = [];
   for (const id of await readdir("/proc")) {
     const command = await readFile(`/proc/${id}/cmdline`, "utf8").catch(() => "");
-    if (/^\d+$/.test(id) && command.includes(`--user-data-dir=${home}`)) found.push(command);
+    if (/^\d+$/.test(id) && command.includes(text)) found.push(command);
   }
   return found;
 }
+
+/** The browser processes that were started on the program's profile. */
+const browsers = () => commandsWith(`--user-data-dir=${home}`);
 
 test("a second instance forwards its command line, and quitting leaves nothing behind", async () => {
   const first = start();
@@ -105,6 +108,8 @@ test("relaunch starts a new instance after the exit", async () => {
   const mark = join(home, "mark");
   await start({}, mark).ended;
   await expect.poll(() => readFile(mark, "utf8")).toBe("started\nstarted\n");
+  // Until the new instance has exited, the next test's program would hand over to it.
+  await expect.poll(() => commandsWith(mark)).toEqual([]);
 });
 
 test.each([

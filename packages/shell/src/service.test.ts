@@ -34,7 +34,7 @@ test("a service runs in a child process, and its failure is reported", async () 
   const service = new Service(file, { args: ["now"] });
   service.post(new Float32Array([1.5, 2]));
   expect(await once(service, "message")).toEqual([{ sum: 3.5, own: new Float32Array([1.5, 2]) }]);
-  expect(String((service.stdout as NodeJS.ReadableStream & { read(): Buffer }).read())).toBe("ready now\n");
+  expect(String(await once(service.stdout, "data"))).toBe("ready now\n");
   service.stderr.resume();
   service.post(null);
   expect(await once(service, "exit")).toEqual([1]);

@@ -129,8 +129,11 @@ test("a page cannot navigate away from the application origin", async () => {
   await wait(300);
   expect(window.contents.address).toBe(PAGE);
   expect(window.closed).toBe(false);
-  const { targetInfos } = await session(window).send("Target.getTargets");
-  expect(targetInfos.filter(({ url }) => url.includes("example.com"))).toEqual([]);
+  const foreignTargets = async () => {
+    const { targetInfos } = await session(window).send("Target.getTargets");
+    return targetInfos.filter(({ url }) => url.includes("example.com"));
+  };
+  await expect.poll(foreignTargets).toEqual([]);
 
   // The page may navigate within the application origin, under either of its names.
   await evaluate(window, `setTimeout(() => { location.href = "${PAGE}#/settings" }); 0`);

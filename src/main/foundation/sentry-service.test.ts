@@ -82,6 +82,8 @@ test("the same kind of error is reported once in 30 seconds, counted from the la
   expect(capture("a")).toBe(false);
   vi.advanceTimersByTime(1);
   expect(capture("a")).toBe(true);
+  vi.useRealTimers();
+  await expect.poll(() => reports).toHaveLength(3);
 });
 
 test("GPU watchdog dumps are dropped, other events are sent", async () => {

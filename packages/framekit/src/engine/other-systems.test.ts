@@ -83,7 +83,8 @@ test("macOS: cameras are listed even if the system reports no ids", () => {
 });
 
 test("a command's stderr is returned only if its stdout is empty", () => {
-  const write = (script: string) => ask(process.execPath, ["-e", script]);
-  expect(write("console.log('{}'); console.error('a note')")).toBe("{}\n");
-  expect(write("console.error('[0] Camera')")).toBe("[0] Camera\n");
+  // A shell, because Node.js can take longer than the command's timeout to start on a busy machine.
+  const write = (script: string) => ask("sh", ["-c", script]);
+  expect(write("echo '{}'; echo 'a note' >&2")).toBe("{}\n");
+  expect(write("echo '[0] Camera' >&2")).toBe("[0] Camera\n");
 });

@@ -5,9 +5,8 @@ import { createServer as createTcpServer } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../../test/cloud/gateway.ts";
-import { freePort } from "../../../../test/cloud/postgres.ts";
 import { PROXY_USER, startProxy } from "../../../../test/cloud/proxies.ts";
-import { type Listening, listen } from "../../../../test/cloud/servers.ts";
+import { type Listening, listen, reservePort } from "../../../../test/cloud/servers.ts";
 import type { ProxyCredentials } from "../api.ts";
 import { Forwarder } from "./forwarder.ts";
 import { ShellProxy } from "./proxy.ts";
@@ -144,7 +143,7 @@ test("a change applies at once, also to a host with an open connection", async (
   use(gateway.url);
   expect(await outcome(SITE)).toBe("/");
   expect(await outcome("https://unknown.orbelle.test/")).toBe("ERR_TUNNEL_CONNECTION_FAILED");
-  const dead = `http://127.0.0.1:${await freePort()}`;
+  const dead = `http://127.0.0.1:${await reservePort()}`;
   use(dead);
   expect(await outcome(SITE)).toBe("ERR_PROXY_CONNECTION_FAILED");
   expect(await outcome(plainUrl)).toBe("ERR_PROXY_CONNECTION_FAILED");
@@ -157,7 +156,7 @@ test("a change applies at once, also to a host with an open connection", async (
 
 test("a direct request keeps the system's error, and checks the certificate's name", async () => {
   proxy.configure({ mode: "direct" });
-  const closed = `http://0.0.0.0:${await freePort()}/`;
+  const closed = `http://0.0.0.0:${await reservePort()}/`;
   expect(await outcome(closed)).toBe("ECONNREFUSED");
   expect(proxy.explain(closed, "net::ERR_EMPTY_RESPONSE")).toBe("net::ERR_CONNECTION_REFUSED");
   const secure = await listen(createTlsServer(gateway.identity, echo));

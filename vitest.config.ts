@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
+import { PATIENCE_MS } from "./test/patience.ts";
 
 export default defineConfig({
   test: {
@@ -9,10 +10,10 @@ export default defineConfig({
     // Many tests drive a browser, which takes several processors for itself.
     maxWorkers: "50%",
     setupFiles: "./test/worker-end.ts",
-    // No test is measured by these: they end what hangs, and a busy machine takes its time.
-    testTimeout: 180_000,
-    hookTimeout: 180_000,
-    expect: { poll: { timeout: 60_000 } },
+    // Longer than a single wait, whose failure names the state that was not reached.
+    testTimeout: 4 * PATIENCE_MS,
+    hookTimeout: 4 * PATIENCE_MS,
+    expect: { poll: { timeout: PATIENCE_MS } },
     // What the program logs or saves under test stays out of the developer's own folders.
     env: { HOME: join(import.meta.dirname, "node_modules/.cache/home") },
     silent: "passed-only",

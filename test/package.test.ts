@@ -1,4 +1,5 @@
 // A packaged copy opens no DevTools port, so these tests observe it by its log, its files and its API.
+
 import { execFile, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
@@ -21,6 +22,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PACKAGED_DESKTOP_FILE_NAME } from "../src/main/schemes/linux-url-handler.ts";
 import { APP_NAMESPACE_CLOUD, APP_NAMESPACE_LOCAL } from "../src/shared/constants.ts";
 import { ADMIN, apiPids, LOCAL_CONFIG, makePhoto, processesWith, signInToApi } from "./local-stack.ts";
+import { PATIENCE_MS } from "./patience.ts";
 import { readLog } from "./program.ts";
 
 const ROOT = dirname(fileURLToPath(new URL(".", import.meta.url)));
@@ -35,7 +37,7 @@ beforeEach(() => {
 afterEach(async () => {
   // Unlike `process.kill`, the command tolerates a process that has exited since the scan.
   spawnSync("kill", ["-KILL", ...processesWith(home).map(String)]);
-  await vi.waitUntil(() => processesWith(home).length === 0, { timeout: 60_000 });
+  await vi.waitUntil(() => processesWith(home).length === 0, { timeout: PATIENCE_MS });
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 

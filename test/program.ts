@@ -1,4 +1,5 @@
 // Starts the built program with a home of its own and drives its real page.
+
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import {
@@ -20,14 +21,14 @@ import { type Browser, type ConnectOverCDPTransport, chromium, type Page } from 
 import { WebSocket } from "ws";
 import { APP_NAMESPACE_CLOUD, APP_NAMESPACE_LOCAL } from "../src/shared/constants.ts";
 import type * as contract from "../src/shared/contract/index.ts";
+import { PATIENCE_MS } from "./patience.ts";
 
 declare global {
   var OrbelleDesktopAPI: contract.OrbelleDesktopAPI;
 }
 
 export const MAIN = fileURLToPath(new URL("../dist/main.js", import.meta.url));
-/** Ends what hangs, before the test runner does: only this tells why, and stops the program. */
-const PATIENCE_MS = 60_000;
+
 /** Playwright has no timeout for `evaluate` and `close`; a connection that stalls this long is given up. */
 const stalled = () => wait(20_000, "stalled" as const, { ref: false });
 

@@ -135,7 +135,7 @@ test("every display and capture follows the microscope's magnification, focus, r
   simulate({ magnification: 97.8 }, { zoom: 15 });
   expect(await photoWidth(page)).toBeNull();
   await expect.poll(scaleBarWidth(page)).toBeNull();
-}, 300_000);
+});
 
 test("a calibration drawn on a live frame survives a restart, and ends with its deletion", async () => {
   // The SDK never responds. The video runs all the same, and manual calibration takes over.
@@ -181,7 +181,7 @@ test("a calibration drawn on a live frame survives a restart, and ends with its 
   await expect.poll(selectedCalibration(page)).toBe("No calibration");
   expect(await photoWidth(page)).toBeNull();
   expect(readdirSync(join(second.userData, "calibrations"))).toEqual([]);
-}, 300_000);
+});
 
 test("the dialog shows an image of the legacy folder and a picked TIFF", async () => {
   const home = temporaryFolder();

@@ -1,4 +1,5 @@
 // A whole cloud on 127.0.0.1, and the program on a computer that reaches it.
+
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
@@ -7,6 +8,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { CLOUD_KEYCHAIN_SERVICE_NAME, OrbelleCloudService } from "../../src/main/cloud/cloud-service.ts";
+import { PATIENCE_MS } from "../patience.ts";
 import { MAIN, type Program, type ProgramOptions, startProgram } from "../program.ts";
 import { startCloudApi } from "./api.ts";
 import { type Computer, startComputer } from "./computer.ts";
@@ -21,7 +23,6 @@ export { type TestUser, USERS };
 const API_HOST = `api.${DOMAIN}`;
 export const WEB_HOST = `app.${DOMAIN}`;
 const LOGIN_HOST = `login.${DOMAIN}`;
-const BROWSER_TIMEOUT_MS = 60_000;
 
 export const CLOUD_CONFIG = {
   apiURL: `https://${API_HOST}/`,
@@ -82,7 +83,7 @@ export async function startTestCloud({ docxRendererUrl }: { docxRendererUrl?: st
     const used = new Set(await computer.opened());
 
     async function nextAuthorizeUrl(): Promise<string> {
-      for (const end = Date.now() + BROWSER_TIMEOUT_MS; Date.now() < end; await wait(50)) {
+      for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await wait(50)) {
         const url = (await computer.opened()).findLast((url) => url.startsWith(`${issuer}authorize`));
         if (!url || used.has(url)) continue;
         used.add(url);

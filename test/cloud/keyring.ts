@@ -1,4 +1,5 @@
 // A private D-Bus session with an unlocked GNOME Keyring.
+
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
@@ -7,8 +8,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
 import { root } from "../../scripts/prepare.mjs";
-
-const START_TIMEOUT_MS = 60_000;
+import { PATIENCE_MS } from "../patience.ts";
 
 /** Lists no service folders, so the bus starts no other daemon on demand. */
 const busConfig = (socket: string) => `<busconfig>
@@ -29,7 +29,7 @@ export async function startKeyring() {
     env: daemonEnv,
     stdio: ["ignore", "pipe", "ignore"],
   });
-  await once(bus.stdout, "data", { signal: AbortSignal.timeout(START_TIMEOUT_MS) });
+  await once(bus.stdout, "data", { signal: AbortSignal.timeout(PATIENCE_MS) });
   const daemon = spawn("gnome-keyring-daemon", ["--foreground", "--unlock", "--components=secrets"], {
     env: daemonEnv,
     stdio: ["pipe", "ignore", "ignore"],
@@ -65,7 +65,7 @@ export async function startKeyring() {
     },
   };
 
-  for (const end = Date.now() + START_TIMEOUT_MS; ; await wait(50)) {
+  for (const end = Date.now() + PATIENCE_MS; ; await wait(50)) {
     try {
       await keyring.set("readiness check", "test", "test");
       return keyring;

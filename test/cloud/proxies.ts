@@ -1,4 +1,5 @@
 // Debian's proxy servers, as a clinic might run them.
+
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
@@ -8,6 +9,7 @@ import { join } from "node:path";
 import { createServer as createTlsServer } from "node:tls";
 import { vi } from "vitest";
 import { splice } from "../../packages/shell/src/proxy/forwarder.ts";
+import { PATIENCE_MS } from "../patience.ts";
 import type { Gateway } from "./gateway.ts";
 import { listen, reservePort } from "./servers.ts";
 
@@ -34,7 +36,9 @@ export async function startProxy(scheme: "http" | "https" | "socks5", gateway: G
         })
       : spawn("tinyproxy", ["-d", "-c", join(folder, "config")], { stdio: "ignore" });
   const exited = once(child, "exit");
-  await vi.waitFor(() => once(connect(port, "127.0.0.1").end().resume(), "connect"), { timeout: 60_000 });
+  await vi.waitFor(() => once(connect(port, "127.0.0.1").end().resume(), "connect"), {
+    timeout: PATIENCE_MS,
+  });
 
   // The relay counts the connections, and adds TLS.
   let connections = 0;

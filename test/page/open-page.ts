@@ -14,6 +14,7 @@ import {
   type Payload,
 } from "../../src/shared/contract/index.ts";
 import { DEFAULT_SETTINGS } from "../../src/shared/default-settings.ts";
+import { PATIENCE_MS } from "../patience.ts";
 
 // Relative to the working directory, because benchmarks run this module from a bundle in dist/.
 const folder = resolve("dist/page");
@@ -156,7 +157,7 @@ export async function openPage(
     settled: () => page.waitForFunction("unansweredRequests === 0"),
     problems: [],
   };
-  page.setDefaultTimeout(60_000);
+  page.setDefaultTimeout(PATIENCE_MS);
   page.on("pageerror", (error) => opened.problems.push(String(error)));
   page.on("console", (line) => line.type() === "error" && opened.problems.push(line.text()));
 

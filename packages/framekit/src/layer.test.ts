@@ -1,4 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { PATIENCE_MS } from "../../../test/patience.ts";
 import { controlScriptTime } from "../../../test/script-time.ts";
 import type { CaptureLayer, FrameRead } from "./api.ts";
 import { openCaptureLayer } from "./layer.ts";
@@ -19,7 +20,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Polls like the frame loop until a read matches. */
 async function readUntil(layer: CaptureLayer, fits: (read: FrameRead) => boolean, after = 0) {
-  const deadline = Date.now() + 60_000;
+  const deadline = Date.now() + PATIENCE_MS;
   for (;;) {
     const read = layer.cameraPreviewGetLatest!(0, after);
     if (fits(read)) return read;

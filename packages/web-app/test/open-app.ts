@@ -1,8 +1,10 @@
 // The built web application in Chromium, against a real API server, with a scripted desktop bridge.
+
 import { createServer } from "node:http";
 import { chromium } from "playwright-core";
 import { listen } from "../../../test/cloud/servers.ts";
 import { webAppHandler } from "../../../test/cloud/web-app.ts";
+import { PATIENCE_MS } from "../../../test/patience.ts";
 import { findBrowser } from "../../shell/src/browser/find.ts";
 
 /** Records the calls of the application; `desktop.navigate` and `desktop.setLanguage` send it events. */
@@ -35,7 +37,7 @@ export async function startWebApp(apiUrl: string) {
     await Promise.all(browser.contexts().map((context) => context.close()));
     // What the smallest window leaves below the program's top bar.
     const page = await browser.newPage({ viewport: { width: 1180, height: 712 }, reducedMotion: "reduce" });
-    page.setDefaultTimeout(60_000);
+    page.setDefaultTimeout(PATIENCE_MS);
     const calls: Record<string, unknown[]> = {};
     await page.exposeFunction("recordCall", (member: string, payload: unknown) => {
       calls[member] = [...(calls[member] ?? []), payload];

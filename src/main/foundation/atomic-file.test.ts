@@ -209,8 +209,7 @@ test("a kill at any moment of 1,000 settings and file writes leaves every file i
       expect(text).toBe(text.slice(0, 8).repeat(10_000));
     }
   }
-  // Each write is flushed, and other tests keep the disk busy.
-}, 600_000);
+});
 
 const ENDLESS_WRITER = `
   import { writeSync } from "node:fs";

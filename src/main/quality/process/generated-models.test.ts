@@ -1,7 +1,9 @@
 // The generated models, on pictures with the brightness, colours and contrast of clinical photos.
+
 import { openCaptureLayer, rawFrameToRgba } from "@quillon/framekit";
 import sharp, { type Sharp } from "sharp";
 import { beforeAll, expect, test, vi } from "vitest";
+import { PATIENCE_MS } from "../../../../test/patience.ts";
 import type { InferenceReply, QualityFrame } from "../protocol.ts";
 import { resolveQualityModels } from "../quality-models.ts";
 import { QualityWorker } from "./quality-worker.ts";
@@ -24,7 +26,7 @@ async function simulatedFrame(mode: string, look?: string): Promise<QualityFrame
   const { width, height } = layer.cameraDeviceFormats(0)[0]!;
   layer.cameraStartCapture(0, width, height, 0, true);
   const read = () => layer.cameraPreviewGetLatestQualityFrame!(0, 0);
-  const frame = await vi.waitUntil(() => read().result === 0 && read(), { timeout: 60_000 });
+  const frame = await vi.waitUntil(() => read().result === 0 && read(), { timeout: PATIENCE_MS });
   layer.cameraStopCapture(0);
   return frame as QualityFrame;
 }

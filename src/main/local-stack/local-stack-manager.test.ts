@@ -60,7 +60,8 @@ afterEach(async () => {
   vi.restoreAllMocks();
   for (const started of stacks.splice(0)) await started.stop();
   onCrash.mockClear();
-  expect(processesWith(storage)).toEqual([]);
+  // The children of a killed server exit by themselves, a moment later.
+  await expect.poll(() => processesWith(storage)).toEqual([]);
 });
 afterAll(() => rmSync(home, { recursive: true, force: true }));
 

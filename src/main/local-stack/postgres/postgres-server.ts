@@ -9,7 +9,7 @@ import { atomicWriteFileSync, flushFolderSync } from "../../foundation/atomic-fi
 import { rotateLog } from "../log-rotation.ts";
 import { chooseRandomTcpPort, isDiskFullError, redactSensitiveText } from "../utils.ts";
 import type { PostgresCredentials } from "./credentials.ts";
-import { isServerRunning, removeMisleadingPidFile, watchServer } from "./postmaster.ts";
+import { isServerRunning, removeMisleadingPidFile, untilServerExits, watchServer } from "./postmaster.ts";
 import {
   type CommandOptions,
   parsePostgresMajorVersion,
@@ -101,7 +101,7 @@ export class PostgresServer {
     this.#stopMonitoring();
     if (!this.running) return;
     try {
-      await this.run("pg_ctl", this.#stopArgs());
+      await untilServerExits(this.#dataDir, () => this.run("pg_ctl", this.#stopArgs()));
     } catch (error) {
       log.warn("PostgreSQL did not stop", describeError(error));
     }

@@ -2,9 +2,12 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync, realpathSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { KILL_GRACE_MS } from "../../../shared/constants.ts";
 import { isProcessRunning } from "../utils.ts";
 
 const WATCH_INTERVAL_MS = 1000;
+const EXIT_POLL_MS = 10;
 
 const pidFile = (dataDir: string) => join(dataDir, "postmaster.pid");
 
@@ -45,11 +48,23 @@ export function isServerRunning(dataDir: string): boolean {
 export function watchServer(dataDir: string, onExit: () => void): () => void {
   const pid = runningPid(dataDir);
   const timer = setInterval(() => {
-    if (pid !== undefined && isProcessRunning(pid) && !isZombie(pid)) return;
+    if (!hasExited(pid)) return;
     clearInterval(timer);
     onExit();
   }, WATCH_INTERVAL_MS).unref();
   return () => clearInterval(timer);
+}
+
+/** pg_ctl reports a stop when the server has deleted postmaster.pid, which is shortly before the server exits. */
+export async function untilServerExits(dataDir: string, stop: () => Promise<unknown>): Promise<void> {
+  const pid = runningPid(dataDir);
+  await stop();
+  const deadline = performance.now() + KILL_GRACE_MS;
+  while (!hasExited(pid) && performance.now() < deadline) await sleep(EXIT_POLL_MS);
+}
+
+function hasExited(pid: number | undefined): boolean {
+  return pid === undefined || !isProcessRunning(pid) || isZombie(pid);
 }
 
 /** In a container, nothing may collect the exit status of a killed server. */

@@ -1,20 +1,13 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statfsSync,
-  writeFileSync,
-} from "node:fs";
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { apiUrlOf, createFirstAdmin, startCapillaroscopy, startLocalProgram } from "./local-program.ts";
-import { signInToApi } from "./local-stack.ts";
+import { postgresPid, signInToApi } from "./local-stack.ts";
 import { SMALL_MICROSCOPE, waitForLivePicture } from "./steps.ts";
 
+const DISK_BYTES = 160 * 1024 * 1024;
 const DISK_FULL = "The drive is full. Free some space and try again.";
 
 test("on a full disk, a photo, a backup, a restore and a start each say so and change nothing", async ({
@@ -25,15 +18,13 @@ test("on a full disk, a photo, a backup, a restore and a start each say so and c
   const disk = join(home, "disk");
   mkdirSync(disk);
   // Only the superuser of a Linux system may do this, and not in every container.
-  skip(spawnSync("mount", ["-t", "tmpfs", "-o", "size=160m", "tmpfs", disk]).status !== 0);
+  skip(spawnSync("mount", ["-t", "tmpfs", "-o", `size=${DISK_BYTES}`, "tmpfs", disk]).status !== 0);
   onTestFinished(() => void execFileSync("umount", ["--lazy", disk]));
   const filler = join(disk, "filler");
-  const fillDisk = () => {
-    const { bavail, bsize } = statfsSync(disk);
-    writeFileSync(filler, Buffer.alloc(bavail * bsize), { flag: "a" });
-  };
+  const storage = join(disk, "storage");
+  const fillDisk = () => expect(() => appendFileSync(filler, Buffer.alloc(DISK_BYTES))).toThrow("ENOSPC");
   const start = async (pageUrl?: RegExp) => {
-    const config = { localStorageDataDir: join(disk, "storage") };
+    const config = { localStorageDataDir: storage };
     const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false };
     const started = await startLocalProgram({ home, config, settings, pageUrl, env: SMALL_MICROSCOPE });
     onTestFinished(started.stop);
@@ -41,6 +32,9 @@ test("on a full disk, a photo, a backup, a restore and a start each say so and c
   };
 
   const program = await start();
+  // Autovacuum can delete a cache file at any moment, which would free enough space for a photo.
+  appendFileSync(join(storage, "db/postgresql.auto.conf"), "autovacuum = off\n");
+  process.kill(postgresPid(storage), "SIGHUP");
   const { page } = program;
   const status = () => page.textContent("#localDatabaseStatus");
   await createFirstAdmin(page);

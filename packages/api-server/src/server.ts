@@ -27,6 +27,8 @@ function createApp(): FastifyInstance {
     logController: new LogController({ disableRequestLogging: true }),
     requestTimeout: 10 * 60_000,
     frameworkErrors: sendError,
+    // TypeBox builds only valid schemas. Checking and optimizing them would delay every start of local mode.
+    ajv: { customOptions: { meta: false, validateSchema: false, code: { optimize: false } } },
   });
   app.setErrorHandler(sendError);
   app.setNotFoundHandler(() => Promise.reject(notFound("Route")));

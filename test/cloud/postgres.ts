@@ -29,7 +29,8 @@ export async function startPostgres(): Promise<TestPostgres> {
   const passwordFile = join(folder, "password");
   await writeFile(passwordFile, password);
   const options = ["-U", USER, "-A", "scram-sha-256", "-E", "UTF8", "--pwfile", passwordFile, "--no-sync"];
-  await promisify(execFile)(tool("initdb"), ["-D", data, ...options], { cwd: folder });
+  // The start is detected by an English log line, whatever the user's locale is.
+  await promisify(execFile)(tool("initdb"), ["-D", data, "--lc-messages=C", ...options], { cwd: folder });
 
   const port = await reservePort();
   // A direct child rather than pg_ctl's daemon, so that it ends with an aborted test run.

@@ -82,3 +82,6 @@ export const QUALITY_ISSUE_LABELS = [
   "INVALID",
   "LOW_MAGNIFICATION",
 ] as const;
+
+/** Stands in for an organization id when the user works in their private workspace. */
+export const PRIVATE_WORKSPACE_ID = "private";

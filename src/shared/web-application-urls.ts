@@ -1,3 +1,4 @@
+import { PRIVATE_WORKSPACE_ID } from "./constants.ts";
 import type { AppConfig } from "./contract/index.ts";
 
 const DEFAULT_SUBMISSION_TEMPLATE = "_/{workspaceId}/submissions/{id}";
@@ -18,7 +19,7 @@ export function submissionUrl(
 ): string {
   const id = encodeURIComponent(submissionId.trim());
   if (!id) return new URL(config.webApplicationURL).href;
-  const workspace = encodeURIComponent(workspaceId?.trim() || "private");
+  const workspace = encodeURIComponent(workspaceId?.trim() || PRIVATE_WORKSPACE_ID);
   const route = (config.webSubmissionPathTemplate?.trim() || DEFAULT_SUBMISSION_TEMPLATE)
     .replace(/\{id\}|\{submissionId\}|\$submission_id|\$submissionId/g, () => id)
     .replace(/\{workspaceId\}|\{organizationId\}|\$workspace_id|\$organization_id/g, () => workspace);

@@ -22,3 +22,11 @@ it.each([
   });
   expect(capillaroscopyContextText()).toBe(text);
 });
+
+it("names the private workspace in the current language", () => {
+  state.activeCaptureSubmission = { id: "s1" } as SubmissionDetails;
+  state.activeCaptureSubmissionOrganizationId = "private";
+  Object.assign(state.cloud, { organizations: [{ id: "private", name: "Your private workspace" }] });
+  state.settings = { ...state.settings, language: "de" };
+  expect(capillaroscopyContextText()).toBe("Ihr privater Arbeitsbereich  •  s1");
+});

@@ -1,3 +1,4 @@
+import { PRIVATE_WORKSPACE_ID } from "../../shared/constants.ts";
 import type { CloudFolderNode } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { PATIENT_ID_BY_NUMBER_RESERVED_REGEX, state } from "../core/state.ts";
@@ -20,12 +21,16 @@ export function capillaroscopyContextText(): string {
   const { organizations, projects, foldersByProject } = state.cloud;
   const nameOf = (list: readonly { id: string; name: string }[], wanted: string | null) =>
     wanted ? list.find((entry) => entry.id === wanted)?.name : "";
+  const organizationId = state.activeCaptureSubmissionOrganizationId;
   const patientId = safeString(submission.patientId);
   // The upload dialog shows a numbered patient as "#12"; the stored "!12" is easily misread as 112.
   const patient = PATIENT_ID_BY_NUMBER_RESERVED_REGEX.test(patientId) ? `#${patientId.slice(1)}` : patientId;
   const folderId = safeString(submission.folderId);
   return [
-    nameOf(organizations, state.activeCaptureSubmissionOrganizationId),
+    // The listed name of the private workspace is in the language in which the list was loaded.
+    organizationId === PRIVATE_WORKSPACE_ID
+      ? translate("privateWorkspaceName")
+      : nameOf(organizations, organizationId),
     patient && `${translate("patientLabel")}: ${patient}`,
     nameOf(projects, safeString(submission.projectId)),
     folderId && folderName(Object.values(foldersByProject).flat(), folderId),

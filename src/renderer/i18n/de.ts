@@ -365,6 +365,7 @@ export const I18N_DE: TextTable = {
   cancelPhotoCaptureCountdownButton: "Foto abbrechen ({seconds})",
   photoCaptureCancelled: "Fotoaufnahme abgebrochen.",
   removePhotoButton: "Gewählte Aufnahme entfernen",
+  privateWorkspaceName: "Ihr privater Arbeitsbereich",
   removeCaptureTitle: "Aufnahme entfernen",
   backToLiveButton: "Zum Livebild",
   discardCaptureConfirm:

@@ -305,6 +305,7 @@ export const I18N_EN = {
   cancelPhotoCaptureCountdownButton: "Cancel photo ({seconds})",
   photoCaptureCancelled: "Photo capture cancelled.",
   removePhotoButton: "Remove Selected Capture",
+  privateWorkspaceName: "Your private workspace",
   removeCaptureTitle: "Remove Capture",
   backToLiveButton: "Back To Live",
   discardCaptureConfirm:

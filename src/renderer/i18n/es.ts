@@ -362,6 +362,7 @@ export const I18N_ES: TextTable = {
   cancelPhotoCaptureCountdownButton: "Cancelar foto ({seconds})",
   photoCaptureCancelled: "Foto cancelada.",
   removePhotoButton: "Quitar captura seleccionada",
+  privateWorkspaceName: "Su espacio de trabajo privado",
   removeCaptureTitle: "Quitar captura",
   backToLiveButton: "Volver al directo",
   discardCaptureConfirm:

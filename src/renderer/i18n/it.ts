@@ -364,6 +364,7 @@ export const I18N_IT: TextTable = {
   cancelPhotoCaptureCountdownButton: "Annulla foto ({seconds})",
   photoCaptureCancelled: "Foto annullata.",
   removePhotoButton: "Rimuovi acquisizione selezionata",
+  privateWorkspaceName: "Spazio di lavoro privato",
   removeCaptureTitle: "Rimuovi acquisizione",
   backToLiveButton: "Torna alla diretta",
   discardCaptureConfirm:

@@ -353,6 +353,7 @@ export const I18N_SK: TextTable = {
   cancelPhotoCaptureCountdownButton: "Zrušiť fotografiu ({seconds})",
   photoCaptureCancelled: "Fotografovanie zrušené.",
   removePhotoButton: "Odstrániť vybranú snímku",
+  privateWorkspaceName: "Váš súkromný pracovný priestor",
   removeCaptureTitle: "Odstrániť snímku",
   backToLiveButton: "Späť na živý obraz",
   discardCaptureConfirm:

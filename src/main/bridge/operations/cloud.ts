@@ -1,10 +1,10 @@
 import type { Shell } from "@vistrel/shell";
+import { PRIVATE_WORKSPACE_ID } from "../../../shared/constants.ts";
 import type {
   CloudBootstrapResult,
   ImageUploadRequest,
   ImageUploadResult,
 } from "../../../shared/contract/index.ts";
-import { PRIVATE_WORKSPACE_ID } from "../../cloud/api/api-client.ts";
 import { ensureCaptureUuid } from "../../foundation/capture-uuid.ts";
 import { mainText } from "../../foundation/texts/index.ts";
 import { getLanguage } from "../../runtime/language.ts";

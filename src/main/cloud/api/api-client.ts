@@ -1,6 +1,6 @@
 // The transport of every API request: headers, timeout, retries, and the end of the session on a 401.
 import { setTimeout as wait } from "node:timers/promises";
-import { HEADER_USER_AGENT, MIME_APPLICATION_JSON } from "../../../shared/constants.ts";
+import { HEADER_USER_AGENT, MIME_APPLICATION_JSON, PRIVATE_WORKSPACE_ID } from "../../../shared/constants.ts";
 import { isTransientNetworkError } from "../../../shared/upload-retry-policy.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { buildOrbelleHttpUserAgent } from "../../foundation/http-user-agent.ts";
@@ -12,8 +12,6 @@ import { DEFAULT_REQUEST_TIMEOUT_MS, HttpStatusError, withTimeout } from "./http
 const log = createLogger("auth-service");
 const REQUEST_RETRY_DELAYS_MS = [1000, 1500, 2000];
 const FINAL_STATUSES = [400, 401, 403, 404, 405, 406, 415];
-
-export const PRIVATE_WORKSPACE_ID = "private";
 
 export interface CloudRequestOptions {
   method?: "GET" | "POST" | "PUT" | "DELETE";

@@ -1,6 +1,7 @@
+import { PRIVATE_WORKSPACE_ID } from "../../../shared/constants.ts";
 import type { CloudBootstrapResult, CloudOrganization } from "../../../shared/contract/index.ts";
 import type { OrganizationInputPolicy } from "../../../shared/organization-input-rules.ts";
-import { type ApiClient, normalizeOrganizationId, PRIVATE_WORKSPACE_ID } from "../api/api-client.ts";
+import { type ApiClient, normalizeOrganizationId } from "../api/api-client.ts";
 import { hasHttpStatus } from "../api/http.ts";
 import { asList, toOrganization } from "./responses.ts";
 

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { MIME_IMAGE_JPEG } from "../../../shared/constants.ts";
+import { MIME_IMAGE_JPEG, PRIVATE_WORKSPACE_ID } from "../../../shared/constants.ts";
 import type {
   CaptureRecord,
   ImageDeleteResult,
@@ -18,7 +18,7 @@ import {
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { captureUploadIdempotencyHeaders } from "../../foundation/capture-uuid.ts";
 import { isRecord, nowMillis, safeString } from "../../foundation/utils.ts";
-import { type ApiClient, apiPath, PRIVATE_WORKSPACE_ID } from "../api/api-client.ts";
+import { type ApiClient, apiPath } from "../api/api-client.ts";
 import { hasHttpStatus } from "../api/http.ts";
 import type { Organizations } from "./organizations.ts";
 import { asRecord, normalizeId, toImage, toSubmission } from "./responses.ts";

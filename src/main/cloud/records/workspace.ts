@@ -1,3 +1,4 @@
+import { PRIVATE_WORKSPACE_ID } from "../../../shared/constants.ts";
 import type {
   CloudBootstrapResult,
   CloudFolder,
@@ -10,7 +11,7 @@ import type {
 } from "../../../shared/contract/index.ts";
 import { normalizeCustomPatientId } from "../../../shared/organization-input-rules.ts";
 import { safeString } from "../../foundation/utils.ts";
-import { type ApiClient, apiPath, PRIVATE_WORKSPACE_ID } from "../api/api-client.ts";
+import { type ApiClient, apiPath } from "../api/api-client.ts";
 import type { Organizations } from "./organizations.ts";
 import {
   asList,

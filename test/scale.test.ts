@@ -157,6 +157,7 @@ test("a calibration drawn on a live frame survives a restart, and ends with its 
   await page.locator("#calibrationSaveButton").click();
   await expect.poll(text(page, "#calibrationStatus")).toBe("Draw a calibration line first");
   await drawLine(page, "#calibrationCanvas", 0.5);
+  await expect.poll(text(page, "#calibrationStatus")).toBe("");
   await page.locator("#calibrationSourceName").fill("Stage micrometer");
   await page.locator("#calibrationMagnification").fill("180");
   await page.locator("#calibrationDistance").fill("1,25");

@@ -186,5 +186,8 @@ export function registerCalibrationDialogEvents() {
     resizeCalibrationCanvas();
     setCalibrationStatus(translate("calibrationStatusDrawLine"));
   });
+  dom.calibrationCanvas.addEventListener("pointerup", () => {
+    if (image && referenceLine()) setCalibrationStatus("");
+  });
   dom.calibrationDialog.addEventListener("close", discardImage);
 }

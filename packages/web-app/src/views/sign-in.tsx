@@ -1,4 +1,4 @@
-import { useEffect } from "preact/hooks";
+import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
 import { desktop, succeeded } from "../desktop.ts";
 import { useAction, useLoad } from "../hooks.ts";
 import { t } from "../language.ts";
@@ -29,6 +29,9 @@ export function SignIn() {
 
 function PasswordForm() {
   const signIn = useAction(signInWithPassword);
+  const email = useRef<HTMLInputElement>(null);
+  // Browsers ignore the autofocus attribute in a cross-origin iframe.
+  useLayoutEffect(() => email.current?.focus(), []);
   return (
     <Plate icon="lock" title={t("signIn")}>
       <form
@@ -40,7 +43,7 @@ function PasswordForm() {
       >
         <label>
           {t("email")}
-          <input class="field" name="email" inputMode="email" autoComplete="username" required />
+          <input ref={email} class="field" name="email" inputMode="email" autoComplete="username" required />
         </label>
         <label>
           {t("password")}

@@ -98,8 +98,10 @@ describe("camera selection", () => {
     await page.clock.runFor(20_000);
     expect(await notice.isVisible()).toBe(true);
     expect(await notice.innerText()).toBe("Reconnecting");
+    const filter = () => page.evaluate("getComputedStyle(previewCanvas).filter");
+    expect(await filter()).toContain("grayscale(1)");
     await emit("onCameraStatus", { ...event, state: "ready" });
-    expect(await notice.isVisible()).toBe(false);
+    expect([await notice.isVisible(), await filter()]).toEqual([false, "none"]);
   });
 
   it("applies the later of two quick selections, whichever response arrives first", async () => {

@@ -49,7 +49,10 @@ export function handleCameraStatus(event: CameraStatusEvent) {
   const text = cameraEventText(event);
   // The last frame stays on screen until a Wi-Fi camera reports "ready" again, and must not pass for live.
   const isReconnecting = event.state === "recovering" && currentSelectedCamera()?.source === "wifi";
-  if (event.state !== "warning") setStandingWarning(isReconnecting ? text : "");
+  if (event.state !== "warning") {
+    setStandingWarning(isReconnecting ? text : "");
+    dom.previewHolder.classList.toggle("reconnecting", isReconnecting);
+  }
   switch (event.state) {
     case "connecting": {
       state.cameraFatalSessionId = 0;

@@ -1,11 +1,21 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished } from "vitest";
 import { mapFriendlyApiError, unwrapResult } from "./errors.ts";
+import { state } from "./state.ts";
 
 const timeout = "The request timed out. Please try again later.";
 const network = "Could not connect to the service. Check your network connection and try again.";
 const failed = (message: string, details = {}) => Object.assign(new Error(message), details);
 
 describe("mapFriendlyApiError", () => {
+  it("translates a camera error that the main process reports in English", () => {
+    state.settings = { ...state.settings, language: "de" };
+    onTestFinished(() => {
+      state.settings = { ...state.settings, language: "en" };
+    });
+    const error = new Error("The camera is still connecting. Wait for the live image before capturing.");
+    expect(mapFriendlyApiError(error)).toMatch(/^Die Kamera wird noch verbunden/);
+  });
+
   it.each<[string, unknown, string]>([
     ["nothing", undefined, "Unknown error"],
     ["blanks", new Error("  "), "Unexpected error"],

@@ -1,6 +1,6 @@
 import type { IpcResult } from "../../shared/contract/index.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { translate, translateWithParams } from "./translate.ts";
+import { isTranslatedVariant, translate, translateWithParams } from "./translate.ts";
 
 /** Returns a response's data, or throws its error with the error details as properties. */
 export function unwrapResult<T>(envelope: IpcResult<T> | null | undefined): T {
@@ -49,6 +49,15 @@ const codeMessages: Readonly<Record<string, TextKey>> = {
   APP_ERROR_CALIBRATION_GSCOPE_MAGNIFICATION_MISMATCH: "appErrorCalibrationGscopeMagnificationMismatch",
   ERR_PROXY_AUTH_REQUESTED: "apiErrorHttp407",
 };
+
+/** Camera errors that the main process reports in English and without a code. */
+const cameraMessages: readonly TextKey[] = [
+  "appErrorCameraGone",
+  "appErrorPhotoCameraChanged",
+  "appErrorPhotoFrameUnreadable",
+  "appErrorPhotoStillConnecting",
+  "appErrorVideoNoPreview",
+];
 
 const statusMessages: Readonly<Record<number, TextKey>> = {
   401: "apiErrorHttp401",
@@ -102,6 +111,8 @@ export function mapFriendlyApiError(error: unknown): string {
 
   // A known error code is more specific than the HTTP status.
   if (Object.hasOwn(codeMessages, code)) return translate(codeMessages[code]!);
+  const cameraMessage = cameraMessages.find((key) => isTranslatedVariant(message, key));
+  if (cameraMessage) return translate(cameraMessage);
   if (/proxy authentication (?:is )?required/i.test(message)) return translate("apiErrorHttp407");
 
   const name = typeof details.name === "string" ? details.name.trim() : "";

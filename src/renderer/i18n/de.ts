@@ -296,6 +296,15 @@ export const I18N_DE: TextTable = {
   deleteCalibrationConfirm: "Gewählte Kalibrierung löschen?",
   calibrationOperationFailedTitle: "Kalibrierung konnte nicht geändert werden",
   calibrationOperationFailedMessage: "Die Änderung der Kalibrierung wurde nicht gespeichert.",
+  appErrorCameraGone:
+    "Die gewählte Kamera ist nicht mehr verbunden. Aktualisieren Sie die Kameraliste und wählen Sie die Kamera erneut.",
+  appErrorPhotoCameraChanged:
+    "Die Kamera hat während der Aufnahme gewechselt. Bitte versuchen Sie es erneut.",
+  appErrorPhotoFrameUnreadable:
+    "Das aktuelle Kamerabild konnte nicht gelesen werden. Bitte versuchen Sie es erneut.",
+  appErrorPhotoStillConnecting:
+    "Die Kamera wird noch verbunden. Warten Sie vor der Aufnahme auf das Livebild.",
+  appErrorVideoNoPreview: "Wählen Sie eine Kamera und warten Sie vor der Videoaufnahme auf das Livebild",
   appErrorCalibrationNoActiveCamera:
     "Es ist keine aktive Kamera verbunden. Verbinden Sie eine Kamera und versuchen Sie es erneut.",
   appErrorCalibrationMissingImagePath: "Es wurde kein Kalibrierbild gewählt.",
@@ -533,7 +542,7 @@ export const I18N_DE: TextTable = {
   uploadError: "Hochladen fehlgeschlagen",
   uploadPartialFailureTitle: "Einige Bilder konnten nicht hochgeladen werden",
   uploadPartialFailureMessage:
-    "Nicht hochgeladene Bilder: {count}. Sie können sie auf der Detailseite der Kapillaroskopie hinzufügen.",
+    "{count} Bild(er) betroffen. Sie können sie auf der Detailseite der Kapillaroskopie hinzufügen.",
   uploadNoAuth: "Melden Sie sich an, bevor Sie hochladen",
   uploadNoCaptures: "Keine Aufnahmen zum Hochladen",
   uploadVideosNotUploaded: "Videos werden nicht hochgeladen; sie bleiben im lokalen Sitzungsordner.",
@@ -542,7 +551,7 @@ export const I18N_DE: TextTable = {
   uploadErrorLocal: "Speichern fehlgeschlagen",
   uploadPartialFailureTitleLocal: "Einige Bilder konnten nicht gespeichert werden",
   uploadPartialFailureMessageLocal:
-    "Nicht gespeicherte Bilder: {count}. Sie können sie auf der Detailseite der Kapillaroskopie hinzufügen.",
+    "{count} Bild(er) betroffen. Sie können sie auf der Detailseite der Kapillaroskopie hinzufügen.",
   uploadNoAuthLocal: "Melden Sie sich an, bevor Sie speichern",
   uploadNoCapturesLocal: "Keine Aufnahmen zum Speichern",
   folderNoFolder: "Kein Ordner",

@@ -239,6 +239,12 @@ export const I18N_EN = {
   deleteCalibrationConfirm: "Delete selected calibration?",
   calibrationOperationFailedTitle: "Calibration Could Not Be Updated",
   calibrationOperationFailedMessage: "The calibration change was not saved.",
+  appErrorCameraGone:
+    "The selected camera is no longer connected. Refresh the device list and select it again.",
+  appErrorPhotoCameraChanged: "The camera changed while the photo was being captured. Please retry.",
+  appErrorPhotoFrameUnreadable: "Could not read the latest camera frame. Please retry.",
+  appErrorPhotoStillConnecting: "The camera is still connecting. Wait for the live image before capturing.",
+  appErrorVideoNoPreview: "Select a camera and wait for the live preview before recording",
   appErrorCalibrationNoActiveCamera: "No active camera is connected. Connect a camera and try again.",
   appErrorCalibrationMissingImagePath: "No calibration image was selected.",
   appErrorCalibrationImageNotFound: "The calibration image could not be found.",

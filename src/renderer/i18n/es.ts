@@ -294,6 +294,13 @@ export const I18N_ES: TextTable = {
   deleteCalibrationConfirm: "¿Eliminar la calibración seleccionada?",
   calibrationOperationFailedTitle: "No se pudo actualizar la calibración",
   calibrationOperationFailedMessage: "El cambio de la calibración no se ha guardado.",
+  appErrorCameraGone:
+    "La cámara seleccionada ya no está conectada. Actualice la lista de cámaras y vuelva a seleccionarla.",
+  appErrorPhotoCameraChanged: "La cámara cambió mientras se tomaba la foto. Inténtelo de nuevo.",
+  appErrorPhotoFrameUnreadable: "No se pudo leer la última imagen de la cámara. Inténtelo de nuevo.",
+  appErrorPhotoStillConnecting:
+    "La cámara aún se está conectando. Espere a la imagen en vivo antes de capturar.",
+  appErrorVideoNoPreview: "Seleccione una cámara y espere a la imagen en vivo antes de grabar",
   appErrorCalibrationNoActiveCamera:
     "No hay ninguna cámara activa conectada. Conecte una cámara y vuelva a intentarlo.",
   appErrorCalibrationMissingImagePath: "No se ha seleccionado ninguna imagen de calibración.",

@@ -295,6 +295,13 @@ export const I18N_IT: TextTable = {
   deleteCalibrationConfirm: "Eliminare la calibrazione selezionata?",
   calibrationOperationFailedTitle: "Impossibile aggiornare la calibrazione",
   calibrationOperationFailedMessage: "La modifica della calibrazione non è stata salvata.",
+  appErrorCameraGone:
+    "La telecamera selezionata non è più collegata. Aggiornare l'elenco delle telecamere e selezionarla di nuovo.",
+  appErrorPhotoCameraChanged: "La telecamera è cambiata durante lo scatto. Riprovare.",
+  appErrorPhotoFrameUnreadable: "Impossibile leggere l'ultima immagine della telecamera. Riprovare.",
+  appErrorPhotoStillConnecting:
+    "La telecamera si sta ancora collegando. Attendere l'immagine dal vivo prima di scattare.",
+  appErrorVideoNoPreview: "Selezionare una telecamera e attendere l'immagine dal vivo prima di registrare",
   appErrorCalibrationNoActiveCamera:
     "Nessuna telecamera attiva collegata. Collegare una telecamera e riprovare.",
   appErrorCalibrationMissingImagePath: "Non è stata selezionata alcuna immagine di calibrazione.",

@@ -288,6 +288,11 @@ export const I18N_SK: TextTable = {
   deleteCalibrationConfirm: "Vymazať vybranú kalibráciu?",
   calibrationOperationFailedTitle: "Kalibráciu sa nepodarilo zmeniť",
   calibrationOperationFailedMessage: "Zmena kalibrácie nebola uložená.",
+  appErrorCameraGone: "Vybraná kamera už nie je pripojená. Obnovte zoznam kamier a vyberte ju znova.",
+  appErrorPhotoCameraChanged: "Počas snímania sa zmenila kamera. Skúste to znova.",
+  appErrorPhotoFrameUnreadable: "Aktuálny obraz z kamery sa nepodarilo načítať. Skúste to znova.",
+  appErrorPhotoStillConnecting: "Kamera sa ešte pripája. Pred snímaním počkajte na živý obraz.",
+  appErrorVideoNoPreview: "Pred nahrávaním vyberte kameru a počkajte na živý obraz",
   appErrorCalibrationNoActiveCamera:
     "Nie je pripojená žiadna aktívna kamera. Pripojte kameru a skúste to znova.",
   appErrorCalibrationMissingImagePath: "Nebol vybraný žiadny kalibračný obrázok.",

@@ -44,6 +44,8 @@ const REQUIRED_PREFERENCES: Preferences = {
     default_content_setting_values: Object.fromEntries(DENIED.map((name) => [name, 2])),
   },
   credentials_enable_service: false,
+  // The shell asks where to save a download; the browser would also show its own popup.
+  download_bubble: { partial_view_enabled: false },
   // The URLs of guests can hold a sign-in token.
   history: { saving_disabled: true },
   translate: { enabled: false },

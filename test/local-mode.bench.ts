@@ -14,6 +14,7 @@ import {
 import { createStack, makeHome, makePhoto } from "./local-stack.ts";
 
 const PHOTOS = 2000;
+const LATER_STARTS = 5;
 const home = makeHome();
 
 async function time(work: () => unknown): Promise<number> {
@@ -65,11 +66,15 @@ async function measureProgram() {
 
     await page.click("#logoutButton");
     await page.waitForSelector("#loginButton:enabled");
-    await stop();
-    began = performance.now();
-    ({ page, stop } = await start());
-    await appearance(webApp(page).getByLabel("Password"));
-    figure("later start, until the sign-in form", performance.now() - began, "ms", "3000 ms", 3000);
+    const laterStarts: number[] = [];
+    for (let run = 0; run < LATER_STARTS; run++) {
+      await stop();
+      began = performance.now();
+      ({ page, stop } = await start());
+      await appearance(webApp(page).getByLabel("Password"));
+      laterStarts.push(performance.now() - began);
+    }
+    figure("later start, until the sign-in form", median(laterStarts), "ms", "3000 ms", 3000);
   } finally {
     await stop();
   }

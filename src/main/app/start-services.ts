@@ -40,6 +40,8 @@ const HAND_OFF_DELAY_MS = 2000;
 export async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
   log.info("Boot: register app protocol");
   registerAppProtocol(shell);
+  // While the browser and the local stack start, so that neither the page nor the first photo waits for the codec.
+  imageCodec.preload().catch((error: unknown) => log.warn("Image codec load failed", describeError(error)));
 
   const config = await startBackEnd(shell, shutdown);
   const settings = loadSettings(shell);
@@ -108,9 +110,8 @@ function startCamera(shell: Shell, { config, settings, nativeStack, window }: Ca
     wifiPlatform: { power: shell, openDecoderPage: () => openWifiDecoderPage(shell) },
   });
   sharedState.cameraService = camera;
-  // While the browser is still launching, so that neither the page nor the first photo waits for them.
+  // Now, so that neither the first photo nor the first recording waits for them.
   camera.capture.jobs.ensureCaptureWorker();
-  imageCodec.preload().catch((error: unknown) => log.warn("Image codec load failed", describeError(error)));
   if (!config.localMode) void nativeStack.addon.cameraRecordingPrepare?.();
 }
 

@@ -1,4 +1,5 @@
 import { HEADER_CONTENT_TYPE, HEADER_USER_AGENT, MIME_APPLICATION_JSON } from "../../../shared/constants.ts";
+import { networkFetch } from "../../foundation/network.ts";
 import { isRecord, safeString } from "../../foundation/utils.ts";
 
 const HEALTH_REQUEST_TIMEOUT_MS = 3000;
@@ -6,7 +7,8 @@ const HEALTH_REQUEST_TIMEOUT_MS = 3000;
 /** Never fails: a request without a response counts as not ready. */
 export async function isApiReady(healthUrl: string, userAgent: string): Promise<boolean> {
   try {
-    const response = await fetch(healthUrl, {
+    // Also loads the HTTP client while the program has to wait anyway, rather than while the window opens.
+    const response = await networkFetch(healthUrl, {
       headers: { [HEADER_USER_AGENT]: userAgent },
       redirect: "manual",
       signal: AbortSignal.timeout(HEALTH_REQUEST_TIMEOUT_MS),

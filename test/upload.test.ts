@@ -4,19 +4,13 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { FrameLocator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { readExifCaptureMetadata } from "../src/main/capture/metadata/exif-utils.ts";
 import type { FingerSector, FingerType } from "../src/shared/constants.ts";
 import type { CaptureRecord } from "../src/shared/contract/index.ts";
 import { type CloudProgram, startTestCloud, type TestCloud } from "./cloud/index.ts";
 import { held } from "./page/cloud-page.ts";
-import { choose, selectPosition, takePhoto, waitForLivePicture } from "./steps.ts";
+import { choose, SMALL_MICROSCOPE, selectPosition, takePhoto, waitForLivePicture } from "./steps.ts";
 
 const IMAGE_UPLOAD = /^POST .*\/images\//;
-const MICROSCOPE_WITH_SCALE = {
-  FRAMEKIT_SIMULATION: JSON.stringify({
-    devices: [{ name: "Dino-Lite", modes: ["640x480@30 YUY2"], magnification: 215 }],
-  }),
-};
 const OK = { button: 0 };
 const UPLOAD_CAPTURES = { button: 0 };
 const CANCEL_QUIT = { button: 0 };
@@ -31,7 +25,7 @@ beforeAll(async () => {
   await cloud.api.seedOrganization({ id: "clinic", name: "Klinik am Park", members: { eva: ["ADMIN"] } });
   await cloud.api.seedPatients("clinic", ["P-0001", "P-0002"]);
   const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false };
-  program = await cloud.startProgram({ env: MICROSCOPE_WITH_SCALE, settings });
+  program = await cloud.startProgram({ env: SMALL_MICROSCOPE, settings });
   page = program.page;
   web = page.frameLocator("#cloudWebview");
 });
@@ -72,15 +66,6 @@ async function addPhotosFromWebView() {
   await web.getByRole("button", { name: "Add photos" }).click();
   await page.getByRole("button", { name: "Finish" }).waitFor();
   await waitForLivePicture(page);
-}
-
-/** Draws a horizontal line at the given fraction of the viewer's height. */
-async function drawMeasurement(fraction: number) {
-  const { x, y, width, height } = (await page.locator("#photoViewerCanvas").boundingBox())!;
-  await page.mouse.move(x + width * 0.4, y + height * fraction);
-  await page.mouse.down();
-  await page.mouse.move(x + width * 0.6, y + height * fraction);
-  await page.mouse.up();
 }
 
 // The tests continue one working day, in this order.
@@ -187,34 +172,6 @@ test("with a slow or vanishing server, each added photo ends up saved once, or r
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Left middle finger, Sector D" }).waitFor();
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
-});
-
-test("measurements drawn on a photo that is already saved reach the record", async () => {
-  const others = await storedPhotos("P-0001");
-  await addPhotosFromWebView();
-  await page.locator("#magnificationBadge", { hasText: "215" }).waitFor();
-  const photo = await photograph("R4", "C");
-  await page.locator(".capture-card.uploaded").click();
-  await page.locator("#measurementModeButton:enabled").click();
-
-  // The second line is drawn while the photo with the first line is on its way.
-  const slow = held<undefined>();
-  cloud.faults.reset();
-  cloud.faults.inject(IMAGE_UPLOAD, () => slow.response);
-  await drawMeasurement(0.4);
-  await expect.poll(() => cloud.faults.requests(IMAGE_UPLOAD)).toHaveLength(1);
-  await drawMeasurement(0.6);
-  cloud.faults.inject(IMAGE_UPLOAD, { status: 500 });
-  slow.release(undefined);
-  await card("Not saved");
-  await page.getByRole("button", { name: /^Retry/ }).click();
-  await page.locator(".capture-card.uploaded").waitFor();
-
-  expect(readExifCaptureMetadata(readFileSync(photo.path)).measurements).toHaveLength(2);
-  const measured = asStored(photo);
-  await page.getByRole("button", { name: "Finish" }).click();
-  await web.getByRole("img", { name: "Right ring finger, Sector C" }).waitFor();
-  expect(await storedPhotos("P-0001")).toEqual([...others, measured].sort());
 });
 
 test("after a crash of the page, the unsaved photos still reach their patient", async () => {

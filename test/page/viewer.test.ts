@@ -254,7 +254,7 @@ describe("measurements", () => {
     };
     const { page, at, saves, card, settled } = await openPhoto(
       {},
-      { saveCaptureMeasurements: answer, uploadSubmissionImage: { imageId: "image" } },
+      { saveCaptureMeasurements: answer },
       { storageMode: "temporary", uploadStatus: "uploaded" },
     );
     const edit = page.locator("#measurementModeButton");
@@ -263,7 +263,7 @@ describe("measurements", () => {
     await drag(page, at(900, 1000), at(1100, 1200));
     await settled();
     await page.locator("#backToLiveButton").click();
-    await expect.poll(() => card("photo").innerText()).toContain("Saved");
+    expect(await card("photo").innerText()).toContain("Saved");
     await card("photo").click();
     await edit.click();
     await drag(page, at(1300, 1000), at(1500, 1200));

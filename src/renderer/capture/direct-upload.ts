@@ -21,15 +21,7 @@ function renderUploadState() {
   updateCaptureButtonState();
 }
 
-function markUploading(capture: PageCapture) {
-  capture.uploadStatus = "uploading";
-  capture.uploadError = null;
-  renderUploadState();
-}
-
 async function attemptUpload(capture: PageCapture): Promise<boolean> {
-  // An earlier upload of the same photo may have ended while this one was waiting.
-  markUploading(capture);
   setCameraStatus(translate("cameraStatusSavingPhoto"));
   try {
     await uploadCapture(capture);
@@ -47,6 +39,8 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
 
 /** Resolves to whether the photo was uploaded. A waiting photo already counts as an upload in flight. */
 export function queueCaptureUpload(capture: PageCapture): Promise<boolean> {
+  capture.uploadStatus = "uploading";
+  capture.uploadError = null;
   waiting.add(capture);
   const outcome = queueTail.then(() => {
     if (!waiting.delete(capture)) return false;
@@ -54,32 +48,22 @@ export function queueCaptureUpload(capture: PageCapture): Promise<boolean> {
     return running.upload;
   });
   queueTail = outcome.catch(() => undefined);
-  markUploading(capture);
+  renderUploadState();
   return outcome;
 }
 
 /**
- * Sends a temporary photo again, since its file is deleted with the session and the measurements would be lost.
- * The server recognises the photo by its idempotency key and replaces the stored file.
- */
-export function uploadChangedMeasurements(capture: PageCapture) {
-  if (capture.storageMode === "temporary" && !withdrawn.has(capture)) void queueCaptureUpload(capture);
-}
-
-/**
- * Runs the removal of a photo while no upload of that photo is under way: takes the photo out of the queue, waits
+ * Runs the removal of a photo while no upload of that photo is under way: takes the photo out of the queue or waits
  * for its running request, and ignores Retry until the removal has ended.
  */
 export async function whileUploadIsWithdrawn(capture: PageCapture, remove: () => Promise<void>) {
   withdrawn.add(capture);
   try {
-    const wasWaiting = waiting.delete(capture);
-    if (running?.capture === capture) await running.upload;
-    if (wasWaiting) {
+    if (waiting.delete(capture)) {
       // If the removal fails, the card offers Retry.
       capture.uploadStatus = "failed";
       renderUploadState();
-    }
+    } else if (running?.capture === capture) await running.upload;
     await remove();
   } finally {
     withdrawn.delete(capture);

@@ -1,8 +1,6 @@
 import { dom } from "../core/dom.ts";
-import { onPageEvent } from "../core/page-events.ts";
 import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
-import { uploadChangedMeasurements } from "./direct-upload.ts";
 import { registerGalleryEvents } from "./gallery-input.ts";
 import { navigateReviewImages } from "./navigation.ts";
 import {
@@ -61,7 +59,6 @@ export function registerCaptureEvents() {
   dom.videoRecordingButton.addEventListener("click", () => void toggleVideoRecording());
   registerAcquisitionOptionsEvents();
   registerGalleryEvents();
-  onPageEvent("measurementsChanged", uploadChangedMeasurements);
   dom.previousReviewImageButton.addEventListener("click", () => navigateReviewImages(-1));
   dom.nextReviewImageButton.addEventListener("click", () => navigateReviewImages(1));
   dom.removePhotoButton.addEventListener("click", () => void removeSelectedCapture());

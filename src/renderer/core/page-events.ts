@@ -17,8 +17,6 @@ interface PageEvents {
   previewFrameReceived: [width: number, height: number];
   /** A new photo was added to the session. */
   photoTaken: [photo: CaptureRecord];
-  /** A photo's changed measurements were sent to the main process, which writes them into the file. */
-  measurementsChanged: [photo: CaptureRecord];
   /** The list of captures, the upload state of a capture, or `captureInFlight` may have changed. */
   capturesChanged: [];
   /** Another session has replaced the current one, usually for another patient. */

@@ -1,7 +1,6 @@
 import type { SaveMeasurementsRequest } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
-import { emitPageEvent } from "../core/page-events.ts";
 import { getSelectedCapture, selectedCaptureHasCalibration } from "../core/selection.ts";
 import { photoViewerState, state, type ViewerMeasurement } from "../core/state.ts";
 import { failureStatus, setCameraStatus } from "../core/status-line.ts";
@@ -30,10 +29,7 @@ async function saveSelectedCaptureMeasurements() {
   // Update the page's record now, in case the photo is reopened before the response arrives.
   if (capture.metadata) capture.metadata.measurements = measurements;
   try {
-    const response = OrbelleDesktopAPI.saveCaptureMeasurements(request);
-    // Before the response, so that the session cannot end between the save and the upload that follows.
-    void emitPageEvent("measurementsChanged", capture);
-    const saved = unwrapResult(await response);
+    const saved = unwrapResult(await OrbelleDesktopAPI.saveCaptureMeasurements(request));
     if (newestSaves.get(id) !== request) return;
     // Merge in place: a running upload references this record, and only the page knows its upload state.
     const known = state.captures.find((other) => other.id === id);

@@ -1,3 +1,4 @@
+import { CAMERA_ERROR_TEXTS } from "../../shared/camera-error-texts.ts";
 import type { IpcResult } from "../../shared/contract/index.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { isTranslatedVariant, translate, translateWithParams } from "./translate.ts";
@@ -50,14 +51,7 @@ const codeMessages: Readonly<Record<string, TextKey>> = {
   ERR_PROXY_AUTH_REQUESTED: "apiErrorHttp407",
 };
 
-/** Camera errors that the main process reports in English and without a code. */
-const cameraMessages: readonly TextKey[] = [
-  "appErrorCameraGone",
-  "appErrorPhotoCameraChanged",
-  "appErrorPhotoFrameUnreadable",
-  "appErrorPhotoStillConnecting",
-  "appErrorVideoNoPreview",
-];
+const cameraMessages = Object.keys(CAMERA_ERROR_TEXTS) as TextKey[];
 
 const statusMessages: Readonly<Record<number, TextKey>> = {
   401: "apiErrorHttp401",

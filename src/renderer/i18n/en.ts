@@ -1,7 +1,9 @@
+import { CAMERA_ERROR_TEXTS } from "../../shared/camera-error-texts.ts";
 import { VENDOR_TEXTS } from "../../shared/vendor-texts.ts";
 
 /** The reference table: its keys are `TextKey`, and the other languages hold the same keys and placeholders. */
 export const I18N_EN = {
+  ...CAMERA_ERROR_TEXTS,
   ...VENDOR_TEXTS,
   // Window title, top bar and mode tabs
   title: "Orbelle",
@@ -239,12 +241,6 @@ export const I18N_EN = {
   deleteCalibrationConfirm: "Delete selected calibration?",
   calibrationOperationFailedTitle: "Calibration Could Not Be Updated",
   calibrationOperationFailedMessage: "The calibration change was not saved.",
-  appErrorCameraGone:
-    "The selected camera is no longer connected. Refresh the device list and select it again.",
-  appErrorPhotoCameraChanged: "The camera changed while the photo was being captured. Please retry.",
-  appErrorPhotoFrameUnreadable: "Could not read the latest camera frame. Please retry.",
-  appErrorPhotoStillConnecting: "The camera is still connecting. Wait for the live image before capturing.",
-  appErrorVideoNoPreview: "Select a camera and wait for the live preview before recording",
   appErrorCalibrationNoActiveCamera: "No active camera is connected. Connect a camera and try again.",
   appErrorCalibrationMissingImagePath: "No calibration image was selected.",
   appErrorCalibrationImageNotFound: "The calibration image could not be found.",

@@ -1,3 +1,4 @@
+import { CAMERA_ERROR_TEXTS } from "../../../shared/camera-error-texts.ts";
 import type {
   CameraDescriptor,
   CameraFormat,
@@ -144,11 +145,7 @@ export class CameraSelection {
     const { listing } = this.#needs;
     const camera = key ? listing.findCameraByKey(key) : listing.availableCameras[0];
     if (camera) return camera;
-    throw new Error(
-      key
-        ? "The selected camera is no longer connected. Refresh the device list and select it again."
-        : "No camera available",
-    );
+    throw new Error(key ? CAMERA_ERROR_TEXTS.appErrorCameraGone : "No camera available");
   }
 
   #findFormat(camera: CameraDescriptor, request: CameraSelectionRequest): CameraFormat {

@@ -1,3 +1,4 @@
+import { CAMERA_ERROR_TEXTS } from "../../../shared/camera-error-texts.ts";
 import type {
   CameraDescriptor,
   CaptureRecord,
@@ -88,13 +89,12 @@ export class PhotoCapture {
         }),
       ),
     ]);
-    if (!isSameCamera())
-      throw new Error("The camera changed while the photo was being captured. Please retry.");
+    if (!isSameCamera()) throw new Error(CAMERA_ERROR_TEXTS.appErrorPhotoCameraChanged);
     if (candidates.length === 0)
       throw new Error(
         camera.firstPreviewFrameReceived
-          ? "Could not read the latest camera frame. Please retry."
-          : "The camera is still connecting. Wait for the live image before capturing.",
+          ? CAMERA_ERROR_TEXTS.appErrorPhotoFrameUnreadable
+          : CAMERA_ERROR_TEXTS.appErrorPhotoStillConnecting,
       );
 
     const payload = { ...metadata, timestamp: new Date(clock.now()).toISOString() };

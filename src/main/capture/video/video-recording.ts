@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, realpathSync, rmSync } from "node:fs";
 import { basename } from "node:path";
 import { wifiCounterDelta } from "@quillon/framekit/wifi";
+import { CAMERA_ERROR_TEXTS } from "../../../shared/camera-error-texts.ts";
 import { VIDEO_RECORDING_ENABLED } from "../../../shared/constants.ts";
 import type { VideoRecordingStartOptions, VideoRecordingStatus } from "../../../shared/contract/index.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
@@ -65,7 +66,7 @@ export class VideoRecording {
       throw new Error("Video recording is not available on this computer");
     const { selectedCamera, selectedFormat, wifiSource } = camera;
     if (!selectedCamera || !selectedFormat || !camera.firstPreviewFrameReceived)
-      throw new Error("Select a camera and wait for the live preview before recording");
+      throw new Error(CAMERA_ERROR_TEXTS.appErrorVideoNoPreview);
 
     const session = this.#sessions.current;
     const sessionPath = this.#sessions.ensureFolder(

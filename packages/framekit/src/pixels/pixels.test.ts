@@ -26,6 +26,10 @@ describe("a raw frame becomes packed RGBA", () => {
     ["i420", 2, [0, 255, 76, 76, 128, 128], "000000ff ffffffff 4c4c4cff 4c4c4cff"],
   ])("%s", (format, bytesPerRow, bytes, expected) => {
     expect(hex(rawFrameToRgba(Uint8Array.from(bytes), 2, 2, bytesPerRow, format))).toBe(expected);
+    const bgra = rawFrameToRgba(Uint8Array.from(bytes), 2, 2, bytesPerRow, format, { order: "bgra" });
+    const colours = (pixels: string) => pixels.replace(/(\w{6})\w\w/g, "$1");
+    swapRedBlueRgbaInPlace(bgra, 2, 2);
+    expect(colours(hex(bgra))).toBe(colours(expected));
   });
 
   it("chooses the colour matrix by frame size", () => {

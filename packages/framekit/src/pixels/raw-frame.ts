@@ -1,6 +1,7 @@
 import type { PixelFormat } from "../api.ts";
 
 export type RawPixelFormat = PixelFormat | "rgb";
+type ChannelOrder = "rgba" | "bgra";
 
 /** The positions of a YUV frame's planes, if they are not tightly packed. */
 export interface PlaneLayout {
@@ -18,6 +19,8 @@ export function usesBt709(width: number, height: number): boolean {
 
 export interface ConversionOptions {
   planes?: PlaneLayout;
+  /** "bgra" exchanges red and blue in the result, which saves a second pass over the pixels. */
+  order?: ChannelOrder;
   /** An earlier result, overwritten if its size fits. A new buffer can cost more than the conversion itself. */
   reuse?: Uint8Array<ArrayBuffer>;
 }
@@ -29,7 +32,7 @@ export function rawFrameToRgba(
   height: number,
   bytesPerRow: number,
   format: RawPixelFormat,
-  { planes, reuse }: ConversionOptions = {},
+  { planes, order = "rgba", reuse }: ConversionOptions = {},
 ): Uint8Array<ArrayBuffer> {
   if (!(Number.isInteger(width) && Number.isInteger(height) && width > 0 && height > 0))
     throw new RangeError(`Invalid frame size ${width} x ${height}`);
@@ -39,12 +42,14 @@ export function rawFrameToRgba(
     case "rgba":
     case "bgra":
     case "rgb":
-      return packedToRgba(data, width, height, bytesPerRow, format, allocate);
+      return packedToRgba(data, width, height, bytesPerRow, format, order, allocate);
     case "nv12":
     case "yuy2":
     case "uyvy":
-    case "i420":
-      return yuvToRgba(data, width, height, yuvLayout(width, height, bytesPerRow, format, planes), allocate);
+    case "i420": {
+      const layout = yuvLayout(width, height, bytesPerRow, format, planes);
+      return yuvToRgba(data, width, height, layout, order, allocate);
+    }
     default:
       throw new TypeError(`Unknown pixel format "${format satisfies never}"`);
   }
@@ -56,13 +61,14 @@ function packedToRgba(
   height: number,
   bytesPerRow: number,
   format: "rgba" | "bgra" | "rgb",
+  order: ChannelOrder,
   allocate: () => Uint8Array<ArrayBuffer>,
 ): Uint8Array<ArrayBuffer> {
   const step = format === "rgb" ? 3 : 4;
   requireRow(bytesPerRow, width * step);
   requireBytes(data, (height - 1) * bytesPerRow + width * step);
   const rgba = allocate();
-  if (format === "rgba") {
+  if (format === order) {
     const row = width * 4;
     if (bytesPerRow === row) rgba.set(data.subarray(0, rgba.length));
     else
@@ -71,14 +77,14 @@ function packedToRgba(
     return rgba;
   }
   const pixels = new Uint32Array(rgba.buffer, 0, width * height);
-  const red = format === "bgra" ? 2 : 0;
-  const blue = 2 - red;
+  const first = format === "bgra" || order === "bgra" ? 2 : 0;
+  const third = 2 - first;
   let target = 0;
   for (let y = 0; y < height; y++) {
     let source = y * bytesPerRow;
     for (let x = 0; x < width; x++, source += step)
       pixels[target++] =
-        data[source + red]! | (data[source + 1]! << 8) | (data[source + blue]! << 16) | OPAQUE;
+        data[source + first]! | (data[source + 1]! << 8) | (data[source + third]! << 16) | (0xff << 24);
   }
   return rgba;
 }
@@ -156,46 +162,45 @@ function yuvLayout(
   };
 }
 
-const OPAQUE = 0xff000000 | 0;
-
-/** The contribution of each byte value to red, green and blue, in 16.16 fixed point. */
-interface ColourTables {
-  luma: Int32Array;
-  redFromV: Int32Array;
-  greenFromU: Int32Array;
-  greenFromV: Int32Array;
-  blueFromU: Int32Array;
+/** Converts YUV to colours in 65536ths. */
+interface ColourMatrix {
+  /** The luma value of black. */
+  black: number;
+  lumaFactor: number;
+  /** For each value of U, what it adds to blue and then what it adds to green. */
+  fromU: Int32Array;
+  /** For each value of V, what it adds to red and then what it adds to green. */
+  fromV: Int32Array;
 }
 
-function colourTables(
-  luma: (value: number) => number,
+function colourMatrix(
+  black: number,
+  lumaFactor: number,
   [redFromV, greenFromU, greenFromV, blueFromU]: [number, number, number, number],
-): ColourTables {
-  const table = (part: (value: number) => number) => Int32Array.from({ length: 256 }, (_, i) => part(i));
-  const chroma = (factor: number) => table((value) => Math.round(factor * 65536 * (value - 128)));
+): ColourMatrix {
+  const fixed = (value: number) => Math.round(value * 65536) | 0;
+  const table = (...factors: [number, number]) =>
+    Int32Array.from({ length: 512 }, (_, i) => fixed(factors[i & 1]! * ((i >> 1) - 128)));
   return {
-    luma: table((value) => Math.round(luma(value) * 65536) + 32768),
-    redFromV: chroma(redFromV),
-    greenFromU: chroma(greenFromU),
-    greenFromV: chroma(greenFromV),
-    blueFromU: chroma(blueFromU),
+    black,
+    lumaFactor: fixed(lumaFactor),
+    fromU: table(blueFromU, greenFromU),
+    fromV: table(redFromV, greenFromV),
   };
 }
 
-const limitedLuma = (value: number) => (Math.max(0, value - 16) * 298) / 256;
-const BT601 = colourTables(limitedLuma, [409 / 256, -100 / 256, -208 / 256, 516 / 256]);
-const BT709 = colourTables(limitedLuma, [459 / 256, -55 / 256, -136 / 256, 541 / 256]);
-const JPEG = colourTables((value) => value, [1.402, -0.344136, -0.714136, 1.772]);
-
-const clampSum = (sum: number) => Math.min(0xffffff, Math.max(0, sum));
+const BT601 = colourMatrix(16, 298 / 256, [409 / 256, -100 / 256, -208 / 256, 516 / 256]);
+const BT709 = colourMatrix(16, 298 / 256, [459 / 256, -55 / 256, -136 / 256, 541 / 256]);
+const JPEG = colourMatrix(0, 1, [1.402, -0.344136, -0.714136, 1.772]);
 
 /** One pixel from its colours in 65536ths. Few pixels leave the range of a byte, so one test precedes the clamping. */
 function packPixel(red: number, green: number, blue: number): number {
-  const inRange = (red | green | blue) >>> 24 === 0;
-  const r = inRange ? red : clampSum(red);
-  const g = inRange ? green : clampSum(green);
-  const b = inRange ? blue : clampSum(blue);
-  return (r >> 16) | ((g >> 8) & 0xff00) | (b & 0xff0000) | OPAQUE;
+  if ((red | green | blue) >>> 24 !== 0) {
+    red = Math.min(0xffffff, Math.max(0, red));
+    green = Math.min(0xffffff, Math.max(0, green));
+    blue = Math.min(0xffffff, Math.max(0, blue));
+  }
+  return (red >> 16) | ((green >> 8) & 0xff00) | (blue & 0xff0000) | (0xff << 24);
 }
 
 function yuvToRgba(
@@ -203,6 +208,7 @@ function yuvToRgba(
   width: number,
   height: number,
   layout: YuvLayout,
+  order: ChannelOrder,
   allocate: () => Uint8Array<ArrayBuffer>,
 ): Uint8Array<ArrayBuffer> {
   const { y, u, v, lumaStride, lumaStep, chromaStride, chromaStep, chromaRowShift } = layout;
@@ -211,33 +217,50 @@ function yuvToRgba(
   requireBytes(data, y + (height - 1) * lumaStride + (width - 1) * lumaStep + 1);
   requireBytes(data, Math.max(u, v) + lastChromaRow * chromaStride + lastPair * chromaStep + 1);
 
-  const { luma, redFromV, greenFromU, greenFromV, blueFromU } = layout.fullRange
-    ? JPEG
-    : usesBt709(width, height)
-      ? BT709
-      : BT601;
+  let matrix = layout.fullRange ? JPEG : usesBt709(width, height) ? BT709 : BT601;
+  if (order === "bgra") {
+    // Blue depends on U as red does on V, so exchanging U and V exchanges red and blue.
+    layout = { ...layout, u: v, v: u };
+    matrix = { ...matrix, fromU: matrix.fromV, fromV: matrix.fromU };
+  }
   const rgba = allocate();
   const pixels = new Int32Array(rgba.buffer, 0, width * height);
-  let target = 0;
-  for (let row = 0; row < height; row++) {
-    let at = y + row * lumaStride;
-    let chroma = (row >> chromaRowShift) * chromaStride;
-    for (let x = 0; x < width; x += 2, chroma += chromaStep) {
-      const uValue = data[u + chroma]!;
-      const vValue = data[v + chroma]!;
-      const red = redFromV[vValue]!;
-      const green = greenFromU[uValue]! + greenFromV[vValue]!;
-      const blue = blueFromU[uValue]!;
-      let light = luma[data[at]!]!;
-      pixels[target++] = packPixel(light + red, light + green, light + blue);
-      at += lumaStep;
-      if (x + 1 === width) break;
-      light = luma[data[at]!]!;
-      pixels[target++] = packPixel(light + red, light + green, light + blue);
-      at += lumaStep;
-    }
-  }
+  for (let row = 0; row < height; row++) convertYuvRow(data, layout, matrix, row, width, pixels);
   return rgba;
+}
+
+/** The inner loop of every photo. `Math.imul` and `| 0` spare the compiler an overflow check on each operation. */
+function convertYuvRow(
+  data: Uint8Array,
+  layout: YuvLayout,
+  { black, lumaFactor, fromU, fromV }: ColourMatrix,
+  row: number,
+  width: number,
+  pixels: Int32Array,
+): void {
+  const half = 32768;
+  const { lumaStep, chromaStep } = layout;
+  const chromaRow = (row >> layout.chromaRowShift) * layout.chromaStride;
+  let y = (layout.y + row * layout.lumaStride) | 0;
+  let u = (layout.u + chromaRow) | 0;
+  let v = (layout.v + chromaRow) | 0;
+  const last = ((row + 1) * width - 1) | 0;
+  for (let target = (row * width) | 0; target <= last; target = (target + 2) | 0) {
+    const uEntry = data[u]! << 1;
+    const vEntry = data[v]! << 1;
+    const red = (fromV[vEntry]! + half) | 0;
+    const green = (fromU[uEntry + 1]! + fromV[vEntry + 1]! + half) | 0;
+    const blue = (fromU[uEntry]! + half) | 0;
+    let light = Math.imul(Math.max(0, (data[y]! - black) | 0), lumaFactor);
+    pixels[target] = packPixel((light + red) | 0, (light + green) | 0, (light + blue) | 0);
+    if (target === last) break;
+    y = (y + lumaStep) | 0;
+    light = Math.imul(Math.max(0, (data[y]! - black) | 0), lumaFactor);
+    pixels[(target + 1) | 0] = packPixel((light + red) | 0, (light + green) | 0, (light + blue) | 0);
+    y = (y + lumaStep) | 0;
+    u = (u + chromaStep) | 0;
+    v = (v + chromaStep) | 0;
+  }
 }
 
 function requireRow(bytesPerRow: number, least: number): void {

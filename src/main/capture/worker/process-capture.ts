@@ -1,4 +1,4 @@
-import { mirrorRgba, rawFrameToRgba, swapRedBlueRgbaInPlace } from "@quillon/framekit";
+import { mirrorRgba, rawFrameToRgba } from "@quillon/framekit";
 import type { BestMomentRecord, CaptureRecord } from "../../../shared/contract/index.ts";
 import { atomicWriteFileSync, makeFolderSync } from "../../foundation/atomic-file.ts";
 import { imageFileName } from "../../foundation/session-utils.ts";
@@ -111,9 +111,7 @@ function packedBgra(
 ): Uint8Array {
   // What cameras are grabbed in is what the encoder takes: most photos need no conversion.
   if (pixelFormat === "bgra" && bytesPerRow === width * 4) return data.subarray(0, width * height * 4);
-  const pixels = rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat, { reuse });
-  swapRedBlueRgbaInPlace(pixels, width, height);
-  return pixels;
+  return rawFrameToRgba(data, width, height, bytesPerRow, pixelFormat, { order: "bgra", reuse });
 }
 
 /** Hashes the saved pixels, which differ from the candidate's when the photo is mirrored. */

@@ -82,15 +82,15 @@ function replaceExif(jpeg: Uint8Array, block: Uint8Array): Uint8Array<ArrayBuffe
   const start = old?.start ?? firstOther?.start ?? segments.at(-1)?.end ?? 2;
   const end = old?.end ?? start;
   const length = 2 + SIGNATURE.length + block.length;
-  return new Uint8Array(
-    Buffer.concat([
-      jpeg.subarray(0, start),
-      Uint8Array.of(0xff, APP1, length >> 8, length & 0xff),
-      SIGNATURE,
-      block,
-      jpeg.subarray(end),
-    ]),
-  );
+  const marker = Uint8Array.of(0xff, APP1, length >> 8, length & 0xff);
+  const parts = [jpeg.subarray(0, start), marker, SIGNATURE, block, jpeg.subarray(end)];
+  const result = new Uint8Array(jpeg.length - (end - start) + 2 + length);
+  let at = 0;
+  for (const part of parts) {
+    result.set(part, at);
+    at += part.length;
+  }
+  return result;
 }
 
 /** The photo's EXIF, or nothing when it has none. */

@@ -12,6 +12,7 @@ import { ProxyService } from "../cloud/proxy-service.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { loadAppConfig } from "../foundation/configuration/app-config.ts";
 import { buildLocalStackErrorHtml } from "../foundation/error-pages.ts";
+import { keepFreedMemory } from "../foundation/free-buffers.ts";
 import { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import { runFirstStartupQualityBenchmark } from "../quality/quality-startup-benchmark.ts";
 import { getLanguage } from "../runtime/language.ts";
@@ -38,6 +39,7 @@ const HAND_OFF_DELAY_MS = 2000;
 
 /** Starts every service and opens the main window. */
 export async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
+  keepFreedMemory();
   log.info("Boot: register app protocol");
   registerAppProtocol(shell);
   // While the browser and the local stack start, so that neither the page nor the first photo waits for the codec.

@@ -16,3 +16,12 @@ export function freeBuffers(...arrays: (Uint8Array | undefined)[]): void {
   port1.close();
   port1.postMessage(null, [...new Set(buffers)]);
 }
+
+/**
+ * Makes glibc keep up to 32 MB of freed memory for reuse, enough for a photo's burst. By default it returns all but
+ * a few megabytes to the system, and the next frames cost page faults again. Freeing a large block raises the limit to
+ * twice that block's size: see "dynamic mmap threshold" in mallopt(3). Has no effect with other allocators.
+ */
+export function keepFreedMemory(): void {
+  freeBuffers(new Uint8Array(16 * 1024 * 1024));
+}

@@ -7,6 +7,7 @@ export {
   type JpegEncodeResult,
 } from "./jpeg/encode.ts";
 export { imageCodec } from "./jpeg/image-codec.ts";
+export { readJpegSize } from "./jpeg/segments.ts";
 export { resolveKnownCameraDeviceName, usbIds } from "./known-cameras.ts";
 export { openCaptureLayer } from "./layer.ts";
 export { type RawPixelFormat, rawFrameToRgba } from "./pixels/raw-frame.ts";

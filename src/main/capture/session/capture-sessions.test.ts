@@ -101,6 +101,14 @@ test("a folder's captures are loaded in natural sort order", async () => {
   expect(progress.at(-1)).toMatchObject({ total: 11, loaded: 9, fileName: null });
 });
 
+test("a JPEG with a stray byte in its header is loaded with its size", async () => {
+  const frameHeader = Buffer.from(plainJpeg).indexOf("ffc0", "hex");
+  const parts = [plainJpeg.subarray(0, frameHeader), Buffer.of(0), plainJpeg.subarray(frameHeader)];
+  put("L2_A_1.jpeg", undefined, Buffer.concat(parts));
+  await sessions.openExistingSessionFolder();
+  expect(listed()).toEqual(["L2_A_1.jpeg L2 A 40"]);
+});
+
 test("a folder without captures, or none at all, leaves the session as it was", async () => {
   put("L2_A_1.jpeg");
   await sessions.openExistingSessionFolder();

@@ -1,5 +1,6 @@
 import { access, constants, readFile, stat } from "node:fs/promises";
 import { basename, extname, resolve } from "node:path";
+import { readJpegSize } from "@quillon/framekit";
 import type { CaptureMetadata, CaptureRecord } from "../../../shared/contract/index.ts";
 import { normalizeMeasurements } from "../../../shared/measurement-list.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
@@ -116,7 +117,8 @@ async function intactJpegSize(bytes: Uint8Array): Promise<CaptureMetadata["dimen
   const { default: sharp } = await import("sharp");
   try {
     const image = sharp(bytes, { failOn: "truncated", limitInputPixels: MAX_PIXELS });
-    const { width, height } = await image.metadata();
+    // Asking sharp costs another turn in the busy thread pool; only an irregular header needs that.
+    const { width, height } = readJpegSize(bytes) ?? (await image.metadata());
     // libjpeg is fastest at an eighth of the size, which sharp chooses only for a smaller target.
     await image
       .resize({ width: Math.ceil(width / 10), kernel: "nearest" })

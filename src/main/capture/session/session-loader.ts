@@ -8,8 +8,8 @@ import {
   isSessionVideo,
 } from "./existing-captures.ts";
 
-/** More than the eight threads of the pool, so that no decoder thread waits for the main loop. */
-const SESSION_LOAD_CONCURRENCY = 12;
+/** Three times the eight threads of the pool, so that no decoder thread waits for the main loop. */
+const SESSION_LOAD_CONCURRENCY = 24;
 
 // L2_A_9 before L2_A_10, and l2_a_1 beside L2_A_1.
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });

@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { imageCodec } from "@quillon/framekit";
 import sharp from "sharp";
@@ -52,13 +52,17 @@ try {
   const folder = join(home, "old-session");
   mkdirSync(folder);
   const files = Array.from({ length: REOPENED }, (_, i) => join(folder, `L2_A_${i}.jpeg`));
-  for (const file of files) copyFileSync(path, file);
+  // Flushed like real photos; otherwise the program's next flush would wait for all of them.
+  for (const file of files) writeFileSync(file, jpeg, { flush: true });
   const decoding = await timed(() => Promise.all(files.map(() => sharp(jpeg).resize(64).raw().toBuffer())));
   answer({ paths: [folder] });
   const reopening = await timed(async () => {
-    const response = await page.evaluate(() => OrbelleDesktopAPI.openExistingSessionFolder());
-    if (!response.ok || response.data?.captures.length !== REOPENED)
-      throw new Error("The folder did not open");
+    // Only the count leaves the page, because Playwright would take 150 ms to copy the records.
+    const count = await page.evaluate(async () => {
+      const response = await OrbelleDesktopAPI.openExistingSessionFolder();
+      return response.ok && response.data?.captures.length;
+    });
+    if (count !== REOPENED) throw new Error("The folder did not open");
   });
   figure(
     "until the page has the list",

@@ -1,10 +1,9 @@
 // Builds the page into a folder: script and styles, and the fonts and icons that they use.
 import { cp, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
+import { root } from "./prepare.mjs";
 
-const root = fileURLToPath(new URL("..", import.meta.url));
 const source = join(root, "src/renderer");
 const packageFolder = (name) => join(root, "node_modules", name);
 

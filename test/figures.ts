@@ -27,7 +27,7 @@ export function ratio(
   figure(name, time, "ms", against, limit * baseline);
 }
 
-export async function timed(work: () => Promise<unknown>): Promise<number> {
+export async function timed(work: () => unknown): Promise<number> {
   const start = performance.now();
   await work();
   return performance.now() - start;

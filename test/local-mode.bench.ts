@@ -3,7 +3,7 @@ import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator } from "playwright-core";
-import { figure, median, title } from "./figures.ts";
+import { figure, median, timed, title } from "./figures.ts";
 import {
   createFirstAdmin,
   START_LOCAL,
@@ -16,12 +16,6 @@ import { createStack, makeHome, makePhoto } from "./local-stack.ts";
 const PHOTOS = 2000;
 const LATER_STARTS = 5;
 const home = makeHome();
-
-async function time(work: () => unknown): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
 
 /** `waitFor` would add up to 500 ms, the interval at which it polls. */
 async function appearance(element: Locator): Promise<void> {
@@ -92,7 +86,7 @@ async function measureBackup() {
       writeFileSync(join(folder, `${index}.jpg`), photo);
     }
     title(`Backup and restore of ${PHOTOS} photos (${Math.round((PHOTOS * photo.length) / 1e6)} MB)`);
-    const tar = await time(() => execFileSync("tar", ["czf", join(home, "plain.tar.gz"), "-C", files, "."]));
+    const tar = await timed(() => execFileSync("tar", ["czf", join(home, "plain.tar.gz"), "-C", files, "."]));
     figure("tar czf", tar, "ms", "the baseline of this run");
 
     const archive = join(home, "backup.tar.gz");
@@ -101,8 +95,8 @@ async function measureBackup() {
     const sampler = setInterval(() => {
       peak = Math.max(peak, process.memoryUsage.rss());
     }, 20).unref();
-    figure("backup", await time(() => stack.backupDatabase(archive)), "ms", "twice tar czf", 2 * tar);
-    figure("restore", await time(() => stack.restoreDatabase(archive)), "ms", "twice tar czf", 2 * tar);
+    figure("backup", await timed(() => stack.backupDatabase(archive)), "ms", "twice tar czf", 2 * tar);
+    figure("restore", await timed(() => stack.restoreDatabase(archive)), "ms", "twice tar czf", 2 * tar);
     clearInterval(sampler);
     figure("growth of memory", (peak - baseline) / 1e6, "MB", "100 MB", 100);
   } finally {

@@ -7,7 +7,7 @@ import { imageForm } from "../packages/api-server/test/client.ts";
 import { ShellProxy } from "../packages/shell/src/proxy/proxy.ts";
 import { fetchThrough } from "../src/main/foundation/network.ts";
 import { startTestCloud } from "./cloud/index.ts";
-import { figure, median, title } from "./figures.ts";
+import { figure, median, timed, title } from "./figures.ts";
 
 const PHOTOS = 32;
 const ROUNDS = 5;
@@ -47,13 +47,11 @@ async function uploadWithFetch(submissionId: string): Promise<void> {
 
 async function timeSession(upload: (submissionId: string) => Promise<void>): Promise<number> {
   const { submissionId } = await client.submissions.createSubmission({ name: "Benchmark" });
-  const start = performance.now();
   let left = PHOTOS;
   const worker = async () => {
     while (left-- > 0) await upload(submissionId);
   };
-  await Promise.all(Array.from({ length: CONCURRENCY }, worker));
-  return performance.now() - start;
+  return timed(() => Promise.all(Array.from({ length: CONCURRENCY }, worker)));
 }
 
 try {

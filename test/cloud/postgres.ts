@@ -3,7 +3,6 @@ import { execFile, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
-
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";

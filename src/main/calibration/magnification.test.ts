@@ -18,10 +18,9 @@ const DIGISCOPE_200X = "df0956ad-9d7d-4770-bf99-96ae4e766ab6";
 const DEVICE_ID = "usb#vid_f00d&pid_0001#1";
 
 /** A camera service with one camera of this name, real settings and a real calibration store. */
-function setUp(name: string, width = 1920, height = 1080) {
-  const root = mkdtempSync(join(tmpdir(), "scale-"));
+function setUp(name: string, width = 1920, height = 1080, root = mkdtempSync(join(tmpdir(), "scale-"))) {
   const images = join(root, "images");
-  mkdirSync(images);
+  mkdirSync(images, { recursive: true });
   writeFileSync(join(images, "ruler.png"), "image");
   const formats = [
     { width, height, frameRate: 30, type: "YUY2" },
@@ -36,7 +35,7 @@ function setUp(name: string, width = 1920, height = 1080) {
   });
   onTestFinished(() => {
     service.stopCamera();
-    rmSync(root, { recursive: true });
+    rmSync(root, { recursive: true, force: true });
   });
   const { magnification, calibrationEditor } = service;
   const lastPayload = () => payloads("camera:magnification").at(-1);
@@ -83,7 +82,7 @@ test("unchanged readings cause no event and no settings write, but every selecti
 });
 
 test("a Dino-Lite uses a profile only without a reading, and remembers the user's choice", async () => {
-  const { open, state, choose, readings, lastPayload } = setUp("Dino-Lite", 1280, 1024);
+  const { open, state, choose, save, readings, lastPayload } = setUp("Dino-Lite", 1280, 1024);
   readings.amr = 0;
   await open();
   expect(state()).toEqual([DINO_200X, 1.9541]);
@@ -91,18 +90,21 @@ test("a Dino-Lite uses a profile only without a reading, and remembers the user'
     automatic: false,
     warningKey: "automaticMagnificationUsingSavedCalibration",
   });
-  choose(DINO_50X);
+  const mine = save(7, { magnification: 50, sourceName: "Mine" });
   await open();
-  expect(state()).toEqual([DINO_50X, 7.2359]);
+  expect(state()).toEqual([mine, 7]);
+
+  readings.amr = 50;
+  expect(state()).toEqual([null, 7.8]);
+  choose(NONE);
+  expect(state()).toEqual([null, 7.8]);
+  readings.amr = 0;
+  expect(state()).toEqual([mine, 7]);
+
   choose(null);
   expect(state()).toEqual([NONE, null]);
-
-  readings.amr = 100;
-  expect(state()).toEqual([null, 3.9]);
-  choose(NONE);
-  expect(state()).toEqual([null, 3.9]);
-  readings.amr = 0;
-  expect(state()).toEqual([DINO_50X, 7.2359]);
+  await open();
+  expect(state()).toEqual([NONE, null]);
 });
 
 test("a Dino-Lite whose reading drops out gets no default of another magnification", async () => {
@@ -234,11 +236,36 @@ test("a saved profile applies to its own aspect ratio only, and a removed one le
   expect(state()).toEqual([second, 3]);
   remove(second);
   expect(state()).toEqual([DIGISCOPE_200X, 2]);
-  expect(settings.get().manualCalibrationOverrides).toEqual({
-    "vid_f00d&pid_0001::1920x1080": DIGISCOPE_200X,
-    "vid_f00d&pid_0001::1000x1000": NONE,
-  });
+  expect(settings.get().manualCalibrationOverrides).toEqual({});
   expect(() => remove(DIGISCOPE_200X)).toThrow("Standard calibration cannot be removed");
+});
+
+test("a resolution that is opened again keeps the user's choice, also after a restart", async () => {
+  const { open, state, choose, save, root } = setUp("Microscope", 1280, 720);
+  await open();
+  save(2, { sourceName: "Microscope" });
+  const at50x = save(8, { magnification: 50 });
+  await open(1);
+  const square = save(3, { width: 1000, height: 1000 });
+  await open();
+  expect(state()).toEqual([at50x, 8]);
+  await open(1);
+  expect(state()).toEqual([square, 3]);
+  choose(NONE);
+  await open();
+  choose(NONE);
+  await open(1);
+  await open();
+  expect(state()).toEqual([NONE, null]);
+
+  const restarted = setUp("Microscope", 1280, 720, root);
+  await restarted.open();
+  expect(restarted.state()).toEqual([NONE, null]);
+  restarted.choose(at50x);
+  // Another microscope with the same USB chip.
+  const other = setUp("Endoscope", 1280, 720, root);
+  await other.open();
+  expect(other.state()).toEqual([NONE, null]);
 });
 
 test("a refused save stores nothing", async () => {

@@ -121,14 +121,15 @@ export class Magnification implements CameraScale {
   forgetCalibration(id: string): CalibrationList {
     const choice = this.#decide();
     if (choice?.remembered.get() === id) choice.remembered.set(null);
-    if (choice?.stored.get() === id) this.#calibrationDefaultAvailabilityByKey.delete(choice.stored.key);
+    if (choice?.stored.get() === id) choice.stored.set(null);
     return this.listCalibrations();
   }
 
   #choose({ usable, automatic, stored, remembered }: EffectiveChoice, id: string | null): void {
     const usableId = usable.find((reference) => reference.id === id)?.id ?? null;
     stored.set(usableId ?? (automatic ? null : NONE));
-    if (usableId && !automatic) remembered.set(usableId);
+    // "No calibration" forgets the last profile, which would otherwise return in the next camera session.
+    if (!automatic) remembered.set(usableId);
   }
 
   #refresh(sample?: GScopeControlState): EffectiveChoice | null {
@@ -178,11 +179,14 @@ export class Magnification implements CameraScale {
 
     const stored = resolutionChoice(settingsStore, camera, size);
     const remembered = rememberedChoice(settingsStore, camera);
-    const defaultId = automatic ? null : ((findUsable(remembered.get()) ?? recommended)?.id ?? NONE);
-    // A new camera session or a change of availability applies the default; an explicit choice lasts until then.
-    if (this.#calibrationDefaultAvailabilityByKey.get(stored.key) !== automatic) {
+    const lastChosen = findUsable(remembered.get());
+    const defaultId = automatic ? null : ((lastChosen ?? recommended)?.id ?? NONE);
+    // A change of availability replaces the stored choice with the default. In a new camera session, a device without
+    // an automatic scale keeps the choice stored for this resolution unless the last chosen profile fits too.
+    const appliedTo = this.#calibrationDefaultAvailabilityByKey.get(stored.key);
+    if (appliedTo !== automatic) {
       this.#calibrationDefaultAvailabilityByKey.set(stored.key, automatic);
-      stored.set(defaultId);
+      if (appliedTo !== undefined || automatic || lastChosen) stored.set(defaultId);
     }
     const storedId = stored.get();
     const selectedId = findUsable(storedId) || (storedId === NONE && !automatic) ? storedId : defaultId;

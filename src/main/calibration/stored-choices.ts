@@ -12,22 +12,34 @@ export interface StoredChoice {
   set(value: string | null): void;
 }
 
-/** The choice for one camera model at one resolution: a reference id, "__NONE__", or null for automatic. */
+/**
+ * The choice for one camera model at one resolution: a reference id, "__NONE__", or null for automatic. The name is
+ * part of the key because different microscopes can contain the same USB chip.
+ */
 export function resolutionChoice(
   settings: CameraSettings | null,
   camera: CameraDescriptor,
   { width, height }: FrameSize,
 ) {
-  const device = normalizeDeviceId(camera.deviceId.trim());
-  return storedChoice(settings, device && width > 0 && height > 0 ? `${device}::${width}x${height}` : null);
+  const { device, name } = identityOf(camera);
+  return storedChoice(
+    settings,
+    device && width > 0 && height > 0 ? `${device}::${width}x${height}::${name}` : null,
+  );
 }
 
 /** The profile last chosen for this camera while it had no automatic scale. It carries over to later sessions. */
 export function rememberedChoice(settings: CameraSettings | null, camera: CameraDescriptor) {
-  const device = normalizeDeviceId(camera.deviceId.trim());
-  const name = camera.deviceName.trim().toLowerCase().replace(/\s+/g, " ");
+  const { device, name } = identityOf(camera);
   const identity = createHash("sha256").update(`${device}\n${name}`).digest("hex");
   return storedChoice(settings, device && name ? `remembered::${identity}` : null);
+}
+
+function identityOf({ deviceId, deviceName }: CameraDescriptor) {
+  return {
+    device: normalizeDeviceId(deviceId.trim()),
+    name: deviceName.trim().toLowerCase().replace(/\s+/g, " "),
+  };
 }
 
 function storedChoice(settings: CameraSettings | null, key: string | null): StoredChoice {

@@ -137,6 +137,37 @@ test("every display and capture follows the microscope's magnification, focus, r
   await expect.poll(scaleBarWidth(page)).toBeNull();
 });
 
+test("without a reading, photos keep the user's choice and never take another magnification's scale", async () => {
+  const script = join(temporaryFolder(), "script.json");
+  const simulate = (magnification: number) => {
+    const device = { name: "Dino-Lite", family: "dino-lite", modes: ["1280x1024@10 YUY2"], magnification };
+    writeFileSync(script, JSON.stringify({ devices: [device] }));
+  };
+  simulate(60);
+  const { page, stop } = await startProgram({ env: { FRAMEKIT_SIMULATION: script }, settings });
+  onTestFinished(stop);
+  const dismissWarning = () => page.locator("#dinoDegradedDismissButton").click();
+  const refresh = async () => {
+    await page.locator("#refreshCamerasButton").click();
+    await dismissWarning();
+    await waitForLivePicture(page);
+  };
+  await waitForLivePicture(page);
+  await expect.poll(text(page, "#magnificationBadge")).toBe("Magnification: 60x");
+
+  simulate(0);
+  await dismissWarning();
+  expect(await photoWidth(page)).toBeNull();
+  await refresh();
+  expect(await photoWidth(page)).toBeNull();
+  await select(page, "#calibrationSelect", { label: "Dino-Lite - 50x" });
+  await refresh();
+  expect(await photoWidth(page)).toBeCloseTo(7.2359, 3);
+  await select(page, "#calibrationSelect", { label: "No calibration" });
+  await refresh();
+  expect(await photoWidth(page)).toBeNull();
+});
+
 test("a calibration drawn on a live frame survives a restart, and ends with its deletion", async () => {
   // The SDK never responds. The video runs all the same, and manual calibration takes over.
   const script = {

@@ -14,6 +14,7 @@ afterEach(() => void vi.useRealTimers());
 const NONE = "__NONE__";
 const DINO_50X = "42974a1d-78c6-4167-b4f3-df439f39bb35";
 const DINO_200X = "f3a2f24a-88bc-4b84-8abb-12c0047b2ac5";
+const DINO_220X = "294d0006-677e-4480-b22d-a64d673cfe68";
 const DIGISCOPE_200X = "df0956ad-9d7d-4770-bf99-96ae4e766ab6";
 const DEVICE_ID = "usb#vid_f00d&pid_0001#1";
 
@@ -107,13 +108,27 @@ test("a Dino-Lite uses a profile only without a reading, and remembers the user'
   expect(state()).toEqual([NONE, null]);
 });
 
-test("a Dino-Lite whose reading drops out gets no default of another magnification", async () => {
-  const { open, state, readings } = setUp("Dino-Lite", 1280, 1024);
-  readings.amr = 100;
+test("no default contradicts the last reading of a Dino-Lite, but a new choice may", async () => {
+  const { open, state, choose, readings, root } = setUp("Dino-Lite", 1280, 1024);
+  readings.amr = 0;
   await open();
-  expect(state()).toEqual([null, 3.9]);
+  choose(DINO_220X);
+  readings.amr = 60;
+  expect(state()).toEqual([null, 6.5]);
   readings.amr = 0;
   expect(state()).toEqual([NONE, null]);
+  await open();
+  expect(state()).toEqual([NONE, null]);
+  const restarted = setUp("Dino-Lite", 1280, 1024, root);
+  restarted.readings.amr = 0;
+  await restarted.open();
+  expect(restarted.state()).toEqual([NONE, null]);
+
+  choose(DINO_220X);
+  expect(state()).toEqual([DINO_220X, 1.7901]);
+  await open(1);
+  await open();
+  expect(state()).toEqual([DINO_220X, 1.7901]);
   readings.amr = 50;
   expect(state()).toEqual([null, 7.8]);
   readings.amr = 0;

@@ -35,11 +35,17 @@ interface Needs extends Pick<CameraCore, "open" | "events"> {
   readonly wifi: { readonly wifiSource: Pick<WifiMicroscope, "magnification"> | null };
 }
 
+interface LastReading {
+  readonly magnification: number;
+  /** The profiles that the user has chosen since then, while the device reported no magnification. */
+  readonly chosenSince: Set<string>;
+}
+
 /** Which calibration is in force at one moment, and why. */
 interface EffectiveChoice extends ScaleSources {
   /** The references that the selector lists. */
   offered: CalibrationReference[];
-  /** The references that match the frame and the magnification that the device reports. */
+  /** The references that match the frame and the magnification that the device reports. The user may choose them. */
   usable: CalibrationReference[];
   automatic: boolean;
   recommendedId: string | null;
@@ -47,6 +53,7 @@ interface EffectiveChoice extends ScaleSources {
   selectedId: string | null;
   stored: StoredChoice;
   remembered: StoredChoice;
+  lastReading: LastReading | undefined;
 }
 
 /**
@@ -55,8 +62,8 @@ interface EffectiveChoice extends ScaleSources {
  */
 export class Magnification implements CameraScale {
   #lastPayload: string | null = null;
-  /** The last magnification that the open camera reported; null while it has reported none. */
-  #lastMagnification: number | null = null;
+  /** By device id. Kept when a camera is closed: its reading can still be missing when it is opened again. */
+  readonly #lastReadings = new Map<string, LastReading>();
   #dinoDegradedWarnedSessionId = -1;
   /** By settings key: whether an automatic scale was available when the default choice was last applied. */
   readonly #calibrationDefaultAvailabilityByKey = new Map<string | null, boolean>();
@@ -87,7 +94,6 @@ export class Magnification implements CameraScale {
 
   resetCameraState(): void {
     this.#lastPayload = null;
-    this.#lastMagnification = null;
   }
 
   /** Refreshes the magnification and describes the same decision as a list. */
@@ -125,8 +131,10 @@ export class Magnification implements CameraScale {
     return this.listCalibrations();
   }
 
-  #choose({ usable, automatic, stored, remembered }: EffectiveChoice, id: string | null): void {
+  #choose(choice: EffectiveChoice, id: string | null): void {
+    const { usable, automatic, stored, remembered, lastReading } = choice;
     const usableId = usable.find((reference) => reference.id === id)?.id ?? null;
+    if (usableId) lastReading?.chosenSince.add(usableId);
     stored.set(usableId ?? (automatic ? null : NONE));
     // "No calibration" forgets the last profile, which would otherwise return in the next camera session.
     if (!automatic) remembered.set(usableId);
@@ -163,23 +171,32 @@ export class Magnification implements CameraScale {
     const { sample, reading } = this.#readDevice(camera, size, givenSample);
     const automatic = hasAutomaticScale(reading);
     const magnification = reading?.magnification ?? null;
-    this.#lastMagnification = magnification ?? this.#lastMagnification;
+    if (magnification !== null) {
+      this.#lastReadings.set(camera.deviceId, { magnification, chosenSince: new Set() });
+    }
+    const lastReading = this.#lastReadings.get(camera.deviceId);
     const references = this.#referencesFor(size);
-    // A Smart G-Scope whose status read starts to fail may be in any mode and at any digital zoom.
-    const statusLost = sample?.mode === null && this.#lastMagnification !== null;
-    const usable = statusLost ? [] : atMagnification(references, magnification);
-    const findUsable = (id: string | null) => usable.find((reference) => reference.id === id) ?? null;
-    // When a reading drops out, a match by name must not replace it with another magnification's scale.
+    const usable = atMagnification(references, magnification);
+    // When a reading drops out, only a new choice of the user may contradict it. A Smart G-Scope whose status read
+    // fails may be at any digital zoom, so its last magnification confirms no profile.
+    const statusLost = sample?.mode === null;
+    const trusted = usable.filter(
+      (reference) =>
+        !lastReading ||
+        lastReading.chosenSince.has(reference.id) ||
+        (!statusLost && magnificationsMatch(reference.magnification, lastReading.magnification)),
+    );
+    const findTrusted = (id: string | null) => trusted.find((reference) => reference.id === id) ?? null;
     const recommended = findRecommendedCalibrationFromReferences(
       camera.deviceName,
       size,
-      atMagnification(usable, this.#lastMagnification),
+      trusted,
       sample?.focusPosition,
     );
 
     const stored = resolutionChoice(settingsStore, camera, size);
     const remembered = rememberedChoice(settingsStore, camera);
-    const lastChosen = findUsable(remembered.get());
+    const lastChosen = findTrusted(remembered.get());
     const defaultId = automatic ? null : ((lastChosen ?? recommended)?.id ?? NONE);
     // A change of availability replaces the stored choice with the default. In a new camera session, a device without
     // an automatic scale keeps the choice stored for this resolution unless the last chosen profile fits too.
@@ -187,9 +204,11 @@ export class Magnification implements CameraScale {
     if (appliedTo !== automatic) {
       this.#calibrationDefaultAvailabilityByKey.set(stored.key, automatic);
       if (appliedTo !== undefined || automatic || lastChosen) stored.set(defaultId);
+      // A Dino-Lite's reading has dropped out. After a restart, nothing else would show that this profile is outdated.
+      if (appliedTo && !sample && !lastChosen) remembered.set(null);
     }
     const storedId = stored.get();
-    const selectedId = findUsable(storedId) || (storedId === NONE && !automatic) ? storedId : defaultId;
+    const selectedId = findTrusted(storedId) || (storedId === NONE && !automatic) ? storedId : defaultId;
 
     return {
       cameraType: camera.type,
@@ -201,9 +220,10 @@ export class Magnification implements CameraScale {
       automatic,
       recommendedId: recommended?.id ?? null,
       selectedId,
-      active: sample?.digitalZoomActive ? null : findUsable(selectedId),
+      active: sample?.digitalZoomActive ? null : findTrusted(selectedId),
       stored,
       remembered,
+      lastReading,
     };
   }
 

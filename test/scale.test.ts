@@ -190,10 +190,10 @@ test("a calibration drawn on a live frame survives a restart, and ends with its 
   await drawLine(page, "#calibrationCanvas", 0.5);
   await expect.poll(text(page, "#calibrationStatus")).toBe("");
   await page.locator("#calibrationSourceName").fill("Stage micrometer");
-  await page.locator("#calibrationMagnification").fill("180");
+  await page.locator("#calibrationMagnification").fill("62,5");
   await page.locator("#calibrationDistance").fill("1,25");
   await page.locator("#calibrationSaveButton").click();
-  await expect.poll(selectedCalibration(page)).toBe("Stage micrometer - 180x");
+  await expect.poll(selectedCalibration(page)).toBe("Stage micrometer - 62.5x");
   await expect.poll(() => readdirSync(join(first.home, "tmp/Vistrel_Calibration"))).toEqual([]);
   await first.stop();
 
@@ -201,7 +201,7 @@ test("a calibration drawn on a live frame survives a restart, and ends with its 
   onTestFinished(second.stop);
   page = second.page;
   await waitForLivePicture(page);
-  await expect.poll(selectedCalibration(page)).toBe("Stage micrometer - 180x");
+  await expect.poll(selectedCalibration(page)).toBe("Stage micrometer - 62.5x");
   expect(await photoWidth(page)).toBeCloseTo(2.5, 2);
 
   second.answer(OK);

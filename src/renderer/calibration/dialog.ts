@@ -11,7 +11,7 @@ import { setCameraStatus } from "../core/status-line.ts";
 import { translate, translateSent, translateWithParams } from "../core/translate.ts";
 import { openDialog } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { parseCalibrationDistanceMillimeters } from "./distance.ts";
+import { parsePositiveDecimal } from "./decimal.ts";
 import { referenceLine, resizeCalibrationCanvas, setReferenceLine } from "./reference-line.ts";
 import { runCalibrationAction, selectedCalibrationOption, storeCalibrationList } from "./selector.ts";
 
@@ -133,8 +133,8 @@ async function openCalibrationDialog() {
 async function saveCalibrationFromDialog() {
   if (editedProfile && !(await confirm("calibrationModifySaveConfirm"))) return;
   const line = referenceLine();
-  const magnification = Number(dom.calibrationMagnification.value);
-  const distanceMillimeters = parseCalibrationDistanceMillimeters(dom.calibrationDistance.value);
+  const magnification = parsePositiveDecimal(dom.calibrationMagnification.value) ?? 0;
+  const distanceMillimeters = parsePositiveDecimal(dom.calibrationDistance.value);
   const { naturalWidth: width, naturalHeight: height } = dom.calibrationImage;
   if (!image) return warn("calibrationStatusNoImageSelected");
   if (!line) return warn("calibrationStatusDrawLineFirst");

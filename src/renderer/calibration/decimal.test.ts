@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseCalibrationDistanceMillimeters } from "./distance.ts";
+import { parsePositiveDecimal } from "./decimal.ts";
 
 test.each([
   [" 0,25 ", 0.25],
@@ -14,6 +14,6 @@ test.each([
   ["-1", null],
   ["0", null],
   ["1e999", null],
-])("the distance %j is %s mm", (text, millimeters) => {
-  expect(parseCalibrationDistanceMillimeters(text)).toBe(millimeters);
+])("the text %j is read as %s", (text, value) => {
+  expect(parsePositiveDecimal(text)).toBe(value);
 });

@@ -215,7 +215,7 @@ test("a calibration drawn on a live frame survives a restart, and ends with its 
   expect(readdirSync(join(second.userData, "calibrations"))).toEqual([]);
 });
 
-test("the dialog shows an image of the legacy folder and a picked TIFF", async () => {
+test("the dialog shows stored and picked images, and says when a profile does not fit the live picture", async () => {
   const home = temporaryFolder();
   const legacy = join(home, ".vistrel/calibrations");
   const image = (width: number) =>
@@ -226,8 +226,9 @@ test("the dialog shows an image of the legacy folder and a picked TIFF", async (
   writeFileSync(join(legacy, "old.json"), JSON.stringify(profile));
   await image(80).toFile(join(legacy, "old.jpg"));
   await image(120).toFile(join(home, "scan.tiff"));
+  await image(160).resize(160, 90).toFile(join(home, "wide.png"));
 
-  const dialogs = [OK, { paths: [join(home, "scan.tiff")] }];
+  const dialogs = [OK, { paths: [join(home, "scan.tiff")] }, { paths: [join(home, "wide.png")] }, OK];
   const { page, stop } = await startProgram({ home, dialogs, env: SMALL_MICROSCOPE, settings });
   onTestFinished(stop);
   const shownWidth = () => page.evaluate("document.getElementById('calibrationImage').naturalWidth");
@@ -236,4 +237,11 @@ test("the dialog shows an image of the legacy folder and a picked TIFF", async (
   await expect.poll(shownWidth).toBe(80);
   await page.locator("#calibrationUseFileButton").click();
   await expect.poll(shownWidth).toBe(120);
+
+  await page.locator("#calibrationUseFileButton").click();
+  await expect.poll(shownWidth).toBe(160);
+  await drawLine(page, "#calibrationCanvas", 0.5);
+  await page.locator("#calibrationSaveButton").click();
+  await expect.poll(text(page, "#cameraStatus")).toContain("does not fit this resolution and is not in use");
+  expect(await selectedCalibration(page)()).toBe("Microscope - 200x");
 });

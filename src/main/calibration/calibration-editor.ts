@@ -4,6 +4,7 @@ import type {
   CalibrationFrameResult,
   CalibrationList,
   CalibrationSaveRequest,
+  SavedCalibration,
 } from "../../shared/contract/calibration.ts";
 import type { CameraDescriptor } from "../../shared/contract/camera.ts";
 import type { OpenCamera } from "../camera/open-camera.ts";
@@ -64,7 +65,7 @@ export class CalibrationEditor {
   saveCalibration(
     request: Partial<CalibrationSaveRequest>,
     readableFolders: readonly string[],
-  ): CalibrationList {
+  ): SavedCalibration {
     const { open, appVersion, magnification } = this.#needs;
     const camera = open.selectedCamera;
     if (!camera || !open.selectedFormat) throw refusal("NO_ACTIVE_CAMERA", "No active camera");
@@ -93,7 +94,7 @@ export class CalibrationEditor {
       deviceName,
       deviceId,
     });
-    return magnification.adoptCalibration(reference.id);
+    return { ...magnification.adoptCalibration(reference.id), savedId: reference.id };
   }
 
   removeCalibration(requestedId: unknown): CalibrationList {

@@ -155,8 +155,15 @@ async function saveCalibrationFromDialog() {
     ...line,
     focusPosition: normalizeFocusPosition(image.focusPosition),
   });
-  storeCalibrationList(unwrapResult(response));
+  const { savedId, ...list } = unwrapResult(response);
+  storeCalibrationList(list);
   dom.calibrationDialog.close();
+  if (list.options.some(({ id }) => id === savedId)) return;
+  const message = translate("calibrationSavedForOtherResolution");
+  setCameraStatus(message, "warning");
+  await OrbelleDesktopAPI.showWarningDialog({ title: translate("calibrationDialogTitle"), message }).catch(
+    () => undefined,
+  );
 }
 
 async function deleteCalibration() {

@@ -294,6 +294,8 @@ export const I18N_DE: TextTable = {
   calibrationModifyConfirm: "Gewählte Kalibrierung ändern?",
   calibrationModifySaveConfirm: "Änderungen an der gewählten Kalibrierung speichern?",
   deleteCalibrationConfirm: "Gewählte Kalibrierung löschen?",
+  calibrationSavedForOtherResolution:
+    "Die Kalibrierung wurde gespeichert, passt aber nicht zu dieser Auflösung und wird nicht verwendet: Ihr Bild hat ein anderes Seitenverhältnis als das Livebild. Um diese Auflösung zu kalibrieren, verwenden Sie das Livebild.",
   calibrationOperationFailedTitle: "Kalibrierung konnte nicht geändert werden",
   calibrationOperationFailedMessage: "Die Änderung der Kalibrierung wurde nicht gespeichert.",
   appErrorCameraGone:

@@ -239,6 +239,8 @@ export const I18N_EN = {
   calibrationModifyConfirm: "Modify selected calibration?",
   calibrationModifySaveConfirm: "Save changes to selected calibration?",
   deleteCalibrationConfirm: "Delete selected calibration?",
+  calibrationSavedForOtherResolution:
+    "The calibration was saved, but it does not fit this resolution and is not in use: its image has other proportions than the live picture. To calibrate this resolution, use the live frame.",
   calibrationOperationFailedTitle: "Calibration Could Not Be Updated",
   calibrationOperationFailedMessage: "The calibration change was not saved.",
   appErrorCalibrationNoActiveCamera: "No active camera is connected. Connect a camera and try again.",

@@ -292,6 +292,8 @@ export const I18N_ES: TextTable = {
   calibrationModifyConfirm: "¿Modificar la calibración seleccionada?",
   calibrationModifySaveConfirm: "¿Guardar los cambios en la calibración seleccionada?",
   deleteCalibrationConfirm: "¿Eliminar la calibración seleccionada?",
+  calibrationSavedForOtherResolution:
+    "La calibración se ha guardado, pero no es válida para esta resolución y no se está usando: su imagen tiene proporciones distintas de las de la imagen en directo. Para calibrar esta resolución, use la imagen en directo.",
   calibrationOperationFailedTitle: "No se pudo actualizar la calibración",
   calibrationOperationFailedMessage: "El cambio de la calibración no se ha guardado.",
   appErrorCameraGone:

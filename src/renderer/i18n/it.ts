@@ -293,6 +293,8 @@ export const I18N_IT: TextTable = {
   calibrationModifyConfirm: "Modificare la calibrazione selezionata?",
   calibrationModifySaveConfirm: "Salvare le modifiche alla calibrazione selezionata?",
   deleteCalibrationConfirm: "Eliminare la calibrazione selezionata?",
+  calibrationSavedForOtherResolution:
+    "La calibrazione è stata salvata, ma non è adatta a questa risoluzione e non è in uso: la sua immagine ha proporzioni diverse da quelle dell'immagine dal vivo. Per calibrare questa risoluzione, usare l'immagine dal vivo.",
   calibrationOperationFailedTitle: "Impossibile aggiornare la calibrazione",
   calibrationOperationFailedMessage: "La modifica della calibrazione non è stata salvata.",
   appErrorCameraGone:

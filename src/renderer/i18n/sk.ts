@@ -286,6 +286,8 @@ export const I18N_SK: TextTable = {
   calibrationModifyConfirm: "Upraviť vybranú kalibráciu?",
   calibrationModifySaveConfirm: "Uložiť zmeny vybranej kalibrácie?",
   deleteCalibrationConfirm: "Vymazať vybranú kalibráciu?",
+  calibrationSavedForOtherResolution:
+    "Kalibrácia bola uložená, ale nehodí sa pre toto rozlíšenie a nepoužíva sa: jej obrázok má iný pomer strán ako živý obraz. Na kalibráciu tohto rozlíšenia použite živý obraz.",
   calibrationOperationFailedTitle: "Kalibráciu sa nepodarilo zmeniť",
   calibrationOperationFailedMessage: "Zmena kalibrácie nebola uložená.",
   appErrorCameraGone: "Vybraná kamera už nie je pripojená. Obnovte zoznam kamier a vyberte ju znova.",

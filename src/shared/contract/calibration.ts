@@ -51,6 +51,11 @@ export interface CalibrationList {
   automaticCalibrationAvailable: boolean;
 }
 
+/** Without the saved profile among the options, the profile does not fit the current resolution. */
+export interface SavedCalibration extends CalibrationList {
+  savedId: string;
+}
+
 export interface CalibrationFrameResult {
   ok: boolean;
   path: string;

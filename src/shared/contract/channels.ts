@@ -90,7 +90,7 @@ export interface Requests {
   "calibration:capture-frame": [undefined, calibration.CalibrationFrameResult];
   "calibration:pick-image": [undefined, calibration.PickedCalibrationImage];
   "calibration:discard-image": [undefined, { discarded: boolean }];
-  "calibration:save": [calibration.CalibrationSaveRequest, calibration.CalibrationList];
+  "calibration:save": [calibration.CalibrationSaveRequest, calibration.SavedCalibration];
   "calibration:remove": [{ id: string }, calibration.CalibrationList];
   "camera:dino:set-microtouch": [{ enabled: boolean }, calibration.MicrotouchResult];
   "camera:dino:toggle-led": [undefined, calibration.LedToggleResult];

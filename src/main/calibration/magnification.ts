@@ -32,7 +32,11 @@ interface Needs extends Pick<CameraCore, "open" | "events"> {
   readonly settingsStore: CameraSettings | null;
   readonly customCalibrations: CustomCalibrationStore | null;
   readonly vendor: Pick<VendorIntegrations, "dinoLite" | "gscope" | "bindInProgress">;
-  readonly wifi: { readonly wifiSource: Pick<WifiMicroscope, "magnification"> | null };
+  readonly wifi: {
+    readonly wifiSource:
+      | (Pick<WifiMicroscope, "magnification"> & { readonly recordableSize: FrameSize | null })
+      | null;
+  };
 }
 
 interface LastReading {
@@ -161,12 +165,14 @@ export class Magnification implements CameraScale {
 
   /** Null while the scale cannot be known. */
   #decide(givenSample?: GScopeControlState): EffectiveChoice | null {
-    const { open, vendor, settingsStore } = this.#needs;
+    const { open, vendor, settingsStore, wifi } = this.#needs;
     const camera = open.selectedCamera;
     if (!camera) return null;
     // A Dino-Lite streams before it is bound. A default profile would meanwhile be a guess at its magnification.
     if (camera.source !== "wifi" && (vendor.bindInProgress || !open.selectedFormat)) return null;
-    const size = open.selectedFormat ?? NO_SIZE;
+    // The user chooses a calibration for the stream. A Wi-Fi still can be larger, and the format follows it.
+    const streamSize = camera.source === "wifi" ? wifi.wifiSource?.recordableSize : null;
+    const size = streamSize ?? open.selectedFormat ?? NO_SIZE;
 
     const { sample, reading } = this.#readDevice(camera, size, givenSample);
     const automatic = hasAutomaticScale(reading);

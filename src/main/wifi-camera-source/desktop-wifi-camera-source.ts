@@ -179,13 +179,17 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
     return this.#copyIfCurrent(this.#encoded);
   }
 
-  /** Asks the camera for a still picture, which then becomes the latest frame. */
+  /**
+   * Asks the camera for a still picture, which then becomes the latest frame. A still of another shape shows another
+   * field of view, for which the stream's scale would be wrong, so it is not used.
+   */
   async snapshot(): Promise<void> {
     const generation = this.#generation;
     const jpeg = await this.#source.captureJpeg();
     const picture = jpeg && (await decodeWifiJpeg(jpeg));
     if (generation !== this.#generation) throw new Error("The camera changed during capture");
-    if (!picture) return;
+    const stream = this.recordableSize;
+    if (!picture || !stream || picture.width * stream.height !== picture.height * stream.width) return;
     this.#lastReceivedAt = performance.now();
     this.#acceptJpeg(jpeg, picture, monotonicMicroseconds(), false);
   }

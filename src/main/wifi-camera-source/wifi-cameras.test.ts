@@ -92,6 +92,26 @@ test("a still becomes the latest frame but does not change the size of recording
   await expect(interrupted).rejects.toThrow("The camera changed during capture");
 });
 
+test("a still is used in the stream's shape only, and has the calibration chosen for the stream", async () => {
+  const name = "Inspectis DigiScope";
+  const { service, stream, script, payloads } = await openWifi({
+    name,
+    modes: ["160x90@20"],
+    still: "320x240",
+  });
+  await stream();
+  const source = service.wifi.getWifiSource();
+  await source.snapshot();
+  expect(source.captureFrame()).toMatchObject({ width: 160 });
+
+  service.magnification.setManualCalibration("__NONE__");
+  script.still = { ...script.still!, height: 180 };
+  await source.snapshot();
+  expect(source.captureFrame()).toMatchObject({ width: 320 });
+  service.magnification.refreshMagnification();
+  expect(payloads("camera:magnification").at(-1)).toBeNull();
+});
+
 test("a camera that has been silent for three seconds gives no frame for a photo", async () => {
   const { service, stream } = await openWifi();
   await stream();

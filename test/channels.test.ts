@@ -79,6 +79,7 @@ function validPayloads(camera: CameraScope, photo: CaptureRecord): Payloads {
     setQualityContext: { fingerSector: "B", showingCapturedImage: false },
     reportCameraRendererDiagnostic: { ...camera, code: "test", message: "Test", severity: "info" },
 
+    setCapturePosition: position,
     setTemporaryCaptureCloseState: { unsavedCount: 0, operationInFlight: false },
     capturePhoto: position,
     startVideoRecording: position,

@@ -71,8 +71,9 @@ test("an examination: take photos, delete one, start a new session, minimize and
   await setWindowState(page, "normal");
   await waitForLivePicture(page);
 
-  // The next patient's photo goes into a folder of its own.
+  // The next patient's photo goes into a folder of its own, and is the first of that examination.
   const next = await takePhoto(page);
+  expect(next.metadata).toMatchObject({ finger: "L2", fingerSector: "A" });
   expect(readdirSync(dirname(next.path))).toEqual([next.fileName]);
   expect(readdirSync(folder)).toEqual([kept.fileName]);
   expect(readdirSync(clinic)).toHaveLength(2);

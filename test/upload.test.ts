@@ -55,6 +55,8 @@ async function storedPhotos(patientId: string): Promise<string[]> {
 const uploadStatus = (text: string) => page.locator("#uploadStatus", { hasText: text }).waitFor();
 const card = (text: string) => page.locator(".capture-card-text").getByText(text).waitFor();
 
+const nextPosition = () => page.locator("#positionStamp b").textContent();
+
 async function create(kind: "Patient" | "Project" | "Folder", name: string) {
   await page.getByRole("button", { name: `New ${kind}` }).click();
   await page.locator("#textPromptInput").fill(name);
@@ -97,6 +99,7 @@ test("the user examines, signs in, files the photos under a new patient, and add
 
   await addPhotosFromWebView();
   expect(await page.locator("#capillaroscopyContext").textContent()).toContain("Patient: AB/17");
+  expect(await nextPosition()).toBe("L2/A");
   await selectPosition(page, "R2", "B");
   await expect
     .poll(() => page.evaluate(`document.querySelector(".capture-card.remote img").naturalWidth`))
@@ -174,7 +177,7 @@ test("with a slow or vanishing server, each added photo ends up saved once, or r
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
 });
 
-test("after a crash of the page, the unsaved photos still reach their patient", async () => {
+test("after a crash of the page, the examination goes on and the unsaved photos reach their patient", async () => {
   const expected = await storedPhotos("P-0001");
   await addPhotosFromWebView();
   expected.push(asStored(await photograph("R4", "A")));
@@ -182,9 +185,11 @@ test("after a crash of the page, the unsaved photos still reach their patient", 
   cloud.faults.inject(IMAGE_UPLOAD, "reset");
   expected.push(asStored(await photograph("R4", "B")));
   await card("Not saved");
+  await selectPosition(page, "R4", "C");
 
   await page.reload();
   await page.locator("#capillaroscopyContext", { hasText: "Patient: P-0001" }).waitFor();
+  expect(await nextPosition()).toBe("R4/C");
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Right ring finger, Sector B" }).waitFor();
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());

@@ -1,6 +1,7 @@
 import type { ShellWindow } from "@vistrel/shell";
 import type {
   AppConfig,
+  CapturePosition,
   LocalRuntimeInfo,
   PendingUpdate,
   TemporaryCaptureCloseState,
@@ -38,6 +39,8 @@ interface SharedState {
   unsavedCloseDialogOpen: boolean;
   restartRequested: boolean;
   temporaryCaptureCloseState: TemporaryCaptureCloseState;
+  /** Kept for a page that starts again after a crash. */
+  capturePosition: CapturePosition | null;
 
   /** Kept for a page that starts after the check has ended. */
   pendingUpdate: PendingUpdate | null;
@@ -65,6 +68,7 @@ export const sharedState: SharedState = {
   unsavedCloseDialogOpen: false,
   restartRequested: false,
   temporaryCaptureCloseState: { unsavedCount: 0, operationInFlight: false },
+  capturePosition: null,
   pendingUpdate: null,
 };
 

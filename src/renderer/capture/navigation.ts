@@ -74,6 +74,12 @@ export const goToNextSector = () => moveSector(1);
 export const goToPreviousFinger = () => moveFinger(-1);
 export const goToNextFinger = () => moveFinger(1);
 
+/** The position at which every examination starts. Photos without a sector are an exception, so "NONE" is skipped. */
+export function selectFirstPosition() {
+  state.selectedFinger = FINGERS[0];
+  state.selectedSector = autoAdvanceOrder().find((sector) => sector !== "NONE") ?? "NONE";
+}
+
 /** Selects the position of the next photo. Stops at the last position. */
 export function advanceFingerSector() {
   const order = autoAdvanceOrder();

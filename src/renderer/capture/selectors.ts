@@ -112,6 +112,19 @@ function renderPositionStamp() {
     state.selectedSector === "NONE" ? "?" : state.selectedSector;
 }
 
+/**
+ * The position that the main process keeps for a page that starts again after a crash. The page's initial position is
+ * not sent, because it would replace the one to go on with.
+ */
+let sentPosition = `${state.selectedFinger}/${state.selectedSector}`;
+
+function sendPosition() {
+  const { selectedFinger: finger, selectedSector: fingerSector } = state;
+  if (sentPosition === `${finger}/${fingerSector}`) return;
+  sentPosition = `${finger}/${fingerSector}`;
+  OrbelleDesktopAPI.setCapturePosition({ finger, fingerSector }).catch(() => undefined);
+}
+
 /** Renders the selected position in both button rows, the guide and the position stamp. */
 export function renderPosition() {
   const slots = buildAcquisitionCoachSlots();
@@ -119,6 +132,7 @@ export function renderPosition() {
   buildSectorButtons(slots);
   renderPositionStamp();
   renderAcquisitionCoach(slots);
+  sendPosition();
 }
 
 /** Whether the viewed item no longer matches the selected position and filter. */

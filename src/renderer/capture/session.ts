@@ -8,6 +8,7 @@ import { askToConfirm } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
 import { directUploadsEnd } from "./direct-upload.ts";
+import { selectFirstPosition } from "./navigation.ts";
 import { endVideoRecording } from "./recording.ts";
 import { removalEnds } from "./removal.ts";
 import { refreshSelectors } from "./selectors.ts";
@@ -71,6 +72,7 @@ export function showSession({ captures, sessionPath }: SessionInfo, edited?: Edi
   state.selectedRemoteImageId = null;
   state.activeCaptureSubmission = edited?.submission ?? null;
   state.activeCaptureSubmissionOrganizationId = edited?.organizationId ?? null;
+  selectFirstPosition();
   void emitPageEvent("sessionChanged");
   setSessionPath(sessionPath);
   refreshSelectors({ renderCaptureList: false });

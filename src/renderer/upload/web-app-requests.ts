@@ -4,6 +4,7 @@ import type {
   LoadCapillaroscopyWithCameraRequest,
   SubmissionDetails,
 } from "../../shared/contract/index.ts";
+import { refreshSelectors } from "../capture/selectors.ts";
 import { mayCloseSession, replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
 import { navigateWebviewToBridgePage } from "../cloud/web-view.ts";
@@ -74,6 +75,7 @@ function selectRequestedPosition({ finger, fingerSector }: LoadCapillaroscopyWit
     codes.find((code) => code === safeString(wanted).toUpperCase());
   state.selectedFinger = find(FINGERS, finger) ?? state.selectedFinger;
   state.selectedSector = find(ALL_SECTORS, fingerSector) ?? state.selectedSector;
+  refreshSelectors();
 }
 
 export async function handleLoadCapillaroscopyRequest(request: LoadCapillaroscopyWithCameraRequest) {
@@ -86,8 +88,8 @@ export async function handleLoadCapillaroscopyRequest(request: LoadCapillaroscop
   const problem = await resolveImageUrls(submission, organizationId);
   await whileCapturingIsPaused(async () => {
     if (isDropped() || !(await mayCloseSession()) || isDropped()) return;
-    selectRequestedPosition(request);
     await replaceSession({ submission, organizationId });
+    selectRequestedPosition(request);
     navigateWebviewToBridgePage();
     // Opening the camera writes to the status line too, so the message follows the switch.
     void setUiMode("capture").then(() => problem && setCameraStatus(...problem));

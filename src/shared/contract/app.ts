@@ -1,5 +1,5 @@
 import type { CameraDescriptor, CameraServiceDiagnostics } from "./camera.ts";
-import type { SessionInfo } from "./capture.ts";
+import type { CapturePosition, SessionInfo } from "./capture.ts";
 import type { AuthSession } from "./cloud.ts";
 import type { AppConfig, AppSettings } from "./settings.ts";
 
@@ -23,6 +23,8 @@ export interface AppBootstrapData {
   diagnostics: CameraServiceDiagnostics;
   cameras: CameraDescriptor[];
   session: SessionInfo;
+  /** Set when the page starts again after a crash. */
+  position: CapturePosition | null;
   appVersion: string;
   httpUserAgent: string;
   config: AppConfig;

@@ -74,6 +74,7 @@ export const BRIDGE_MEMBERS = {
   setVideoProcAmp: ask("camera:video-procamp:set"),
   getQualityStatus: ask("quality:status"),
   setQualityContext: ask("quality:context"),
+  setCapturePosition: ask("session:position"),
   setTemporaryCaptureCloseState: ask("session:temporary-close-state"),
   captureClientError: ask("sentry:capture-client-error"),
   showConfirmDialog: ask("dialog:confirm"),

@@ -1,3 +1,4 @@
+import type { FingerSector, FingerType } from "../constants.ts";
 import type { QualityAssessment } from "./quality.ts";
 
 /** Written to a photo's record once. The photo is uploaded there, whichever submission is open later. */
@@ -83,6 +84,12 @@ export interface SessionInfo {
   captures: CaptureRecord[];
   cancelled?: boolean;
   invalidReason?: "no-capture-images";
+}
+
+/** The finger and sector of the next photo. */
+export interface CapturePosition {
+  finger: FingerType;
+  fingerSector: FingerSector;
 }
 
 export interface SessionLoadProgress {

@@ -84,6 +84,7 @@ export interface Requests {
   "session:new": [undefined, capture.SessionInfo];
   "session:open-folder": [undefined, capture.OpenSessionFolderResult];
   "session:open-existing-folder": [undefined, capture.SessionInfo];
+  "session:position": [capture.CapturePosition, { applied: true }];
   "session:temporary-close-state": [capture.TemporaryCaptureCloseState, { applied: true }];
   "calibration:list": [undefined, calibration.CalibrationList];
   "calibration:set": [{ referenceId: string | null }, calibration.CalibrationList];

@@ -1,5 +1,5 @@
 import { requireServices } from "../../runtime/services.ts";
-import { setTemporaryCaptureCloseState } from "../../runtime/state.ts";
+import { setTemporaryCaptureCloseState, sharedState } from "../../runtime/state.ts";
 import type { Handlers } from "../gate.ts";
 
 const sessions = () => requireServices().camera.capture.sessions;
@@ -10,6 +10,10 @@ export function sessionHandlers() {
     "session:new": () => sessions().startNewSession(),
     "session:open-folder": () => sessions().openSessionFolder(),
     "session:open-existing-folder": () => sessions().openExistingSessionFolder(),
+    "session:position": (position) => {
+      sharedState.capturePosition = position ?? null;
+      return { applied: true };
+    },
     "session:temporary-close-state": (state) => {
       setTemporaryCaptureCloseState(state);
       return { applied: true };

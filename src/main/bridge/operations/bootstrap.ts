@@ -17,6 +17,7 @@ export async function collectBootstrapData(shell: Shell): Promise<AppBootstrapDa
     diagnostics: camera.diagnostics(),
     cameras,
     session: camera.capture.sessions.sessionInfo(),
+    position: sharedState.capturePosition,
     appVersion: shell.version,
     httpUserAgent: "",
     config,

@@ -13,6 +13,7 @@ import { choose, SMALL_MICROSCOPE, selectPosition, takePhoto, waitForLivePicture
 const IMAGE_UPLOAD = /^POST .*\/images\//;
 const OK = { button: 0 };
 const UPLOAD_CAPTURES = { button: 0 };
+const CANCEL = { button: 1 };
 const CANCEL_QUIT = { button: 0 };
 
 let cloud: TestCloud;
@@ -174,6 +175,28 @@ test("with a slow or vanishing server, each added photo ends up saved once, or r
 
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Left middle finger, Sector D" }).waitFor();
+  expect(await storedPhotos("P-0001")).toEqual(expected.sort());
+});
+
+test("a photo that is not saved stays marked, and Finish returns to it instead of deleting it", async () => {
+  const expected = await storedPhotos("P-0001");
+  await addPhotosFromWebView();
+  cloud.faults.inject(IMAGE_UPLOAD, "reset");
+  expected.push(asStored(await photograph("L4", "B")));
+  await card("Not saved");
+  expected.push(asStored(await photograph("L5", "C")));
+  await card("Saved");
+  const guide = page.locator("#acquisitionCoachMessage");
+  expect(await guide.textContent()).toContain("Photo L4/B is not saved.");
+  expect(await page.getAttribute(`#fingerButtons [data-code="L4"]`, "class")).toContain("coach-needs-redo");
+
+  program.answer(CANCEL);
+  await page.getByRole("button", { name: "Finish" }).click();
+  await page.getByRole("button", { name: /^Retry: L4_B/ }).click();
+  await page.locator(".capture-card.uploaded").waitFor();
+  await expect.poll(() => guide.textContent()).not.toContain("not saved");
+  await page.getByRole("button", { name: "Finish" }).click();
+  await web.getByRole("img", { name: "Left ring finger, Sector B" }).waitFor();
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
 });
 

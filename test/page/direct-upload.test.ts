@@ -186,7 +186,9 @@ it.each(["#discardCaptureButton", "#modeCloudTab"])(
     answers.showConfirmDialog = false;
     await page.locator(button).click();
     await settled();
-    expect([asked("showConfirmDialog").length, asked("removeCapture")]).toEqual([1, []]);
+    const message = expect.stringMatching(/^Photos not saved: 1 \(R3\/B\).* deleted for good/s);
+    expect(asked("showConfirmDialog")).toEqual([{ title: "Finish", message, defaultToCancel: true }]);
+    expect(asked("removeCapture")).toEqual([]);
     answers.showConfirmDialog = true;
     await page.locator(button).click();
     await page.locator("#cloudModeRoot").waitFor();

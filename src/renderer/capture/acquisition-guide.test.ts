@@ -35,6 +35,12 @@ it("judges a slot by its latest capture only", () => {
   expect(judge(bad, photo("L2", "A", quality({}))).mark).toBe("coach-covered");
 });
 
+it("does not count a position as covered while a photo there is not saved, even after a retake", () => {
+  const failed: PageCapture = { ...photo("L2", "A"), uploadStatus: "failed" };
+  const { slot, mark } = judge(failed, photo("L2", "A"));
+  expect([slot.covered, mark]).toEqual([false, "coach-needs-redo"]);
+});
+
 it.each([
   ["too blurry", { issues: ["TOO_BLURRY"] }, true, "Too blurry"],
   ["fair", { qualityLevel: "WARN", displayQualityLabel: "MEDIUM_QUALITY" }, false, "Medium quality"],

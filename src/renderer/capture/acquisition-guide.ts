@@ -20,6 +20,8 @@ interface AcquisitionCoachSlot {
   sector: FingerSector;
   covered: boolean;
   needsRedo: boolean;
+  /** The upload of a photo has failed, so that only its temporary file exists. */
+  notSaved: boolean;
   /** The latest photo is a near duplicate of another position's. */
   duplicate: boolean;
   calibrationWarning: boolean;
@@ -70,13 +72,13 @@ function acquisitionCoachSectors(): FingerSector[] {
 
 const slotKey = (finger: string, sector: string) => `${finger}:${sector}`;
 
-/** The state of every position. Only its latest capture counts. */
+const captureSlotKey = ({ metadata }: PageCapture) => slotKey(metadata?.finger, metadata?.fingerSector);
+
+/** The state of every position. Its latest capture is judged, but any photo that is not saved counts. */
 export function buildAcquisitionCoachSlots(): Slots {
-  const latest = new Map(
-    state.captures.map((capture) => [
-      slotKey(capture.metadata?.finger, capture.metadata?.fingerSector),
-      capture,
-    ]),
+  const latest = new Map(state.captures.map((capture) => [captureSlotKey(capture), capture]));
+  const failed = new Set(
+    state.captures.filter(({ uploadStatus }) => uploadStatus === "failed").map(captureSlotKey),
   );
   const remote = new Set(
     remoteSubmissionImages().map((image) => slotKey(remoteImageFinger(image), remoteImageSector(image))),
@@ -92,8 +94,9 @@ export function buildAcquisitionCoachSlots(): Slots {
       const slot: AcquisitionCoachSlot = {
         finger,
         sector,
-        covered: capture !== undefined || remote.has(key),
-        needsRedo: acquisitionCoachQualityNeedsRedo(quality),
+        covered: !failed.has(key) && (capture !== undefined || remote.has(key)),
+        needsRedo: failed.has(key) || acquisitionCoachQualityNeedsRedo(quality),
+        notSaved: failed.has(key),
         duplicate: false,
         calibrationWarning: capture !== undefined && !acquisitionCoachHasUsableCalibration(capture.metadata),
         quality,
@@ -127,6 +130,7 @@ function advice(slot: AcquisitionCoachSlot | undefined): ["next" | "attention" |
   const finger = slot?.finger ?? state.selectedFinger;
   const sector = slot?.sector ?? state.selectedSector;
   const text = (key: TextKey, reason = "") => translateWithParams(key, "", { finger, sector, reason });
+  if (slot?.notSaved) return ["attention", text("acquisitionCoachNotSaved")];
   if (slot?.duplicate) return ["attention", text("acquisitionCoachDuplicate")];
   if (slot?.needsRedo) {
     const quality = acquisitionCoachQualityText(slot.quality);
@@ -146,6 +150,7 @@ export function renderAcquisitionCoach(slots = buildAcquisitionCoachSlots()) {
   const needsAttention = all.some((slot) => slot.needsRedo || slot.calibrationWarning);
   const ready = covered === all.length && !needsAttention;
   const slot =
+    all.find(({ notSaved }) => notSaved) ??
     slots.get(slotKey(state.selectedFinger, state.selectedSector)) ??
     all.find((other) => other.needsRedo || !other.covered);
 

@@ -7,7 +7,7 @@ import { updateCaptureButtonState } from "./capture-controls.ts";
 import { uploadCapture } from "./capture-upload.ts";
 import { renderCaptures } from "./gallery.ts";
 import { advanceFingerSector } from "./navigation.ts";
-import { refreshSelectors } from "./selectors.ts";
+import { refreshSelectors, renderPosition } from "./selectors.ts";
 import { backToLiveViewer, currentCaptureReviewMilliseconds, showCaptureInViewer } from "./viewing.ts";
 
 /** Settles when the last queued upload has ended. */
@@ -31,6 +31,7 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
     capture.uploadStatus = "failed";
     capture.uploadError = mapFriendlyApiError(error);
     setCameraStatus(`${translate("cameraStatusPhotoSaveFailed")}: ${capture.uploadError}`, "error");
+    renderPosition();
     return false;
   } finally {
     renderUploadState();

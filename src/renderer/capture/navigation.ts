@@ -25,7 +25,7 @@ export function navigateReviewImages(direction: Direction) {
 }
 
 /** Shows the first of these items that still exists; false when none does. */
-function showFirstAvailableReviewItem(keys: readonly string[]): boolean {
+export function showFirstAvailableReviewItem(keys: readonly string[]): boolean {
   const items = reviewImagesInOrder();
   const key = keys.find((candidate) => items.some((item) => item.key === candidate));
   const item = items.find((candidate) => candidate.key === key);

@@ -6,12 +6,14 @@ import { state } from "../core/state.ts";
 import { hasSessionStoredCaptures, unsavedDirectUploadCaptures } from "../core/utilities.ts";
 import { askToConfirm } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
+import { capturePosition } from "./capture-upload.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
 import { directUploadsEnd } from "./direct-upload.ts";
-import { selectFirstPosition } from "./navigation.ts";
+import { selectFirstPosition, showFirstAvailableReviewItem } from "./navigation.ts";
 import { endVideoRecording } from "./recording.ts";
 import { removalEnds } from "./removal.ts";
-import { refreshSelectors } from "./selectors.ts";
+import { captureReviewKey } from "./review-order.ts";
+import { refreshSelectors, setCaptureMediaFilter } from "./selectors.ts";
 import { setSessionPath } from "./session-folder.ts";
 import { backToLiveViewer } from "./viewing.ts";
 
@@ -51,10 +53,25 @@ export async function mayClearSessionCaptures(title: TextKey, message: TextKey):
   return !hasCaptures || askToConfirm(title, message);
 }
 
-/** Asks first when photos exist only as temporary files, which are deleted with their session. */
+/**
+ * Asks first when photos exist only as temporary files, which are deleted with their session. After Cancel, shows the
+ * first of them.
+ */
 export async function mayDropUnsavedPhotos(): Promise<boolean> {
-  if (unsavedDirectUploadCaptures().length === 0) return true;
-  return askToConfirm("finishCapillaroscopyButton", "finishCapillaroscopyFailedUploadsConfirm");
+  const unsaved = unsavedDirectUploadCaptures();
+  if (!unsaved[0]) return true;
+  const positions = unsaved.map(capturePosition).map(({ imageType, quadrant }) => `${imageType}/${quadrant}`);
+  const isGivenUp = await askToConfirm(
+    "finishCapillaroscopyButton",
+    "finishCapillaroscopyFailedUploadsConfirm",
+    { count: unsaved.length, positions: [...new Set(positions)].join(", ") },
+    { defaultToCancel: true },
+  );
+  if (isGivenUp) return true;
+  // The filter may hide photos.
+  setCaptureMediaFilter("all");
+  showFirstAvailableReviewItem([captureReviewKey(unsaved[0])]);
+  return false;
 }
 
 export const mayCloseSession = async () =>

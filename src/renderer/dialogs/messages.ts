@@ -1,3 +1,4 @@
+import type { ConfirmDialogRequest } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
@@ -27,10 +28,11 @@ export function showUnhandledRendererError(error: unknown) {
 export async function askToConfirm(
   title: TextKey,
   message: TextKey,
-  params: Record<string, string> = {},
+  params: Record<string, string | number> = {},
+  options: Pick<ConfirmDialogRequest, "defaultToCancel"> = {},
 ): Promise<boolean> {
   const question = { title: translate(title), message: translateWithParams(message, "", params).trim() };
-  return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog(question));
+  return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog({ ...question, ...options }));
 }
 
 /** Prompts for one line of text. Resolves to the untrimmed text, or to null when the user cancels. */

@@ -382,7 +382,7 @@ export const I18N_DE: TextTable = {
   discardCaptureConfirm:
     "Diese Sitzung schließen, ohne jetzt hochzuladen? Die aufgenommenen Fotos bleiben im Sitzungsordner. Sie können den Ordner später öffnen und die Fotos bei Bedarf hochladen.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Einige Fotos wurden noch nicht gespeichert. Trotzdem abschließen und sie aus dieser Ansicht entfernen?",
+    "Nicht gespeicherte Fotos: {count} ({positions})\n\nWenn Sie fortfahren, werden sie endgültig gelöscht. „Abbrechen“ zeigt das erste davon, damit Sie das Speichern wiederholen können.",
   finishCapillaroscopyUploadInProgress:
     "Warten Sie mit dem Schließen, bis das aktuelle Foto hochgeladen ist.",
   deleteRemoteCaptureConfirm:
@@ -415,6 +415,7 @@ export const I18N_DE: TextTable = {
   acquisitionCoachReady: "Alles erfasst. Prüfen Sie die Aufnahmen und schließen Sie dann ab.",
   acquisitionCoachMissing: "Nehmen Sie {finger}/{sector} auf.",
   acquisitionCoachDuplicate: "Prüfen Sie {finger}/{sector}: sieht einer anderen Position sehr ähnlich.",
+  acquisitionCoachNotSaved: "Foto {finger}/{sector} ist nicht gespeichert. Wählen Sie dort „Wiederholen“.",
   acquisitionCoachRedo: "{finger}/{sector} besser noch einmal aufnehmen{reason}.",
   acquisitionCoachCalibration: "Prüfen Sie Vergrößerung/Kalibrierung bei {finger}/{sector}.",
   acquisitionCoachCovered: "{finger}/{sector} ist erfasst und in Ordnung.",

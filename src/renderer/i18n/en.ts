@@ -315,7 +315,7 @@ export const I18N_EN = {
   discardCaptureConfirm:
     "Close this capture session without uploading now? The photos already taken remain in the session folder, so you can open that folder and upload them later if needed.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Some photos taken have not been stored yet. Finish anyway and remove them from this capture screen?",
+    "Photos not saved: {count} ({positions})\n\nIf you continue, they will be deleted for good. Cancel shows the first of them, so that you can retry.",
   finishCapillaroscopyUploadInProgress: "Wait for the current photo upload to finish before closing.",
   deleteRemoteCaptureConfirm: "Delete this photo permanently from the capillaroscopy? This cannot be undone.",
   deleteTemporaryCaptureConfirm: "Remove this capture from the capture screen? It has not been stored yet.",
@@ -345,6 +345,7 @@ export const I18N_EN = {
   acquisitionCoachReady: "Coverage complete. Review and finish when ready.",
   acquisitionCoachMissing: "Capture {finger}/{sector}.",
   acquisitionCoachDuplicate: "Review {finger}/{sector}: it looks very similar to another position.",
+  acquisitionCoachNotSaved: "Photo {finger}/{sector} is not saved. Choose Retry beside it.",
   acquisitionCoachRedo: "Consider retaking {finger}/{sector}{reason}.",
   acquisitionCoachCalibration: "Review magnification/calibration for {finger}/{sector}.",
   acquisitionCoachCovered: "{finger}/{sector} is covered and OK.",

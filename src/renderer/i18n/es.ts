@@ -377,7 +377,7 @@ export const I18N_ES: TextTable = {
   discardCaptureConfirm:
     "¿Cerrar esta sesión de captura sin subir las fotos ahora? Las fotos ya tomadas permanecen en la carpeta de la sesión; puede abrir esa carpeta y subirlas más tarde si lo necesita.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Algunas fotos tomadas aún no se han guardado. ¿Finalizar de todos modos y quitarlas de esta pantalla de captura?",
+    "Fotos sin guardar: {count} ({positions})\n\nSi continúa, se eliminarán definitivamente. «Cancelar» muestra la primera para que pueda reintentarlo.",
   finishCapillaroscopyUploadInProgress: "Espere a que termine de subirse la foto actual antes de cerrar.",
   deleteRemoteCaptureConfirm:
     "¿Eliminar definitivamente esta foto de la capilaroscopia? Esta acción no se puede deshacer.",
@@ -408,6 +408,7 @@ export const I18N_ES: TextTable = {
   acquisitionCoachReady: "Todo capturado. Revise las fotos y finalice cuando quiera.",
   acquisitionCoachMissing: "Capture {finger}/{sector}.",
   acquisitionCoachDuplicate: "Revise {finger}/{sector}: se parece mucho a otra posición.",
+  acquisitionCoachNotSaved: "La foto {finger}/{sector} no se ha guardado. Elija «Reintentar» junto a ella.",
   acquisitionCoachRedo: "Conviene repetir {finger}/{sector}{reason}.",
   acquisitionCoachCalibration: "Revise el aumento/la calibración de {finger}/{sector}.",
   acquisitionCoachCovered: "{finger}/{sector} está capturado y es correcto.",

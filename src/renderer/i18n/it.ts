@@ -379,7 +379,7 @@ export const I18N_IT: TextTable = {
   discardCaptureConfirm:
     "Chiudere questa sessione di acquisizione senza caricare le foto ora? Le foto già scattate restano nella cartella della sessione: sarà possibile aprirla e caricarle più tardi, se necessario.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Alcune foto scattate non sono ancora state salvate. Concludere comunque e toglierle da questa schermata di acquisizione?",
+    "Foto non salvate: {count} ({positions})\n\nContinuando, verranno eliminate definitivamente. «Annulla» mostra la prima, per poter riprovare.",
   finishCapillaroscopyUploadInProgress:
     "Prima di chiudere, attendere la fine del caricamento della foto attuale.",
   deleteRemoteCaptureConfirm:
@@ -412,6 +412,7 @@ export const I18N_IT: TextTable = {
   acquisitionCoachReady: "Acquisizione completa. Controllare le foto e concludere.",
   acquisitionCoachMissing: "Acquisire {finger}/{sector}.",
   acquisitionCoachDuplicate: "Controllare {finger}/{sector}: è molto simile a un'altra posizione.",
+  acquisitionCoachNotSaved: "La foto {finger}/{sector} non è salvata. Scegliere «Riprova» accanto alla foto.",
   acquisitionCoachRedo: "Meglio ripetere {finger}/{sector}{reason}.",
   acquisitionCoachCalibration: "Controllare ingrandimento/calibrazione di {finger}/{sector}.",
   acquisitionCoachCovered: "{finger}/{sector} è acquisito e va bene.",

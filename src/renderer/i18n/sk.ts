@@ -366,7 +366,7 @@ export const I18N_SK: TextTable = {
   discardCaptureConfirm:
     "Zatvoriť toto sedenie bez nahrania fotografií? Nasnímané fotografie zostanú v priečinku sedenia; neskôr ho môžete otvoriť a fotografie nahrať.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Niektoré nasnímané fotografie ešte neboli uložené. Napriek tomu dokončiť a odstrániť ich z tejto obrazovky?",
+    "Neuložené fotografie: {count} ({positions})\n\nAk budete pokračovať, natrvalo sa vymažú. „Zrušiť“ zobrazí prvú z nich, aby ste mohli uloženie zopakovať.",
   finishCapillaroscopyUploadInProgress: "So zatvorením počkajte, kým sa nahrá súčasná fotografia.",
   deleteRemoteCaptureConfirm: "Natrvalo vymazať túto fotografiu z kapilaroskopie? Tento krok sa nedá vrátiť.",
   deleteTemporaryCaptureConfirm: "Odstrániť túto snímku z obrazovky snímania? Ešte nebola uložená.",
@@ -396,6 +396,7 @@ export const I18N_SK: TextTable = {
   acquisitionCoachReady: "Všetko je nasnímané. Skontrolujte snímky a dokončite.",
   acquisitionCoachMissing: "Nasnímajte {finger}/{sector}.",
   acquisitionCoachDuplicate: "Skontrolujte {finger}/{sector}: veľmi sa podobá na inú polohu.",
+  acquisitionCoachNotSaved: "Fotografia {finger}/{sector} nie je uložená. Zvoľte pri nej „Skúsiť znova“.",
   acquisitionCoachRedo: "Zvážte zopakovanie {finger}/{sector}{reason}.",
   acquisitionCoachCalibration: "Skontrolujte zväčšenie/kalibráciu pri {finger}/{sector}.",
   acquisitionCoachCovered: "{finger}/{sector} je nasnímané a v poriadku.",

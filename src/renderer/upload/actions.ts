@@ -15,7 +15,7 @@ import { canSubmitUploadAction, runWhileBusy } from "./controls.ts";
 import { closeUploadDialog } from "./dialog.ts";
 import { dialogState, isStartCaptureDialogMode, selectedOrganizationId } from "./dialog-state.ts";
 import { reportInitialUploadFailures, uploadInitialCaptures } from "./image-queue.ts";
-import { setUploadIdleStatus, setUploadStatus, showUploadError } from "./status.ts";
+import { setUploadStatus, showUploadError } from "./status.ts";
 import { selectedOrgDescriptionAllowed, submissionDescription, submissionName } from "./submission-fields.ts";
 
 function submissionCreateRequest() {
@@ -80,7 +80,8 @@ export async function retryFailedUploads() {
 
 async function doStartApiBackedCapture() {
   // Asked separately, because an upload that was running at the first question may have failed since.
-  if (!(await mayDropUnsavedPhotos())) return setUploadIdleStatus();
+  // After Cancel, the capture screen shows the first unsaved photo.
+  if (!(await mayDropUnsavedPhotos())) return dom.uploadDialog.close();
   const request = submissionCreateRequest();
   const { organizationId, description = "", ...details } = request;
   const id = await createSubmission(request);

@@ -100,8 +100,10 @@ export interface SupportExportResult {
 export interface ConfirmDialogRequest {
   title?: string;
   message: string;
+  /** For a question whose OK deletes something for good: Enter then answers Cancel. */
+  defaultToCancel?: boolean;
 }
 
-export interface WarningDialogRequest extends ConfirmDialogRequest {
+export interface WarningDialogRequest extends Omit<ConfirmDialogRequest, "defaultToCancel"> {
   detail?: string;
 }

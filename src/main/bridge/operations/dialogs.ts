@@ -15,7 +15,7 @@ export async function showConfirmDialog(shell: Shell, request: ConfirmDialogRequ
     title: safeString(request?.title) || mainText(language, "commonConfirm"),
     message,
     buttons: [mainText(language, "commonOk"), mainText(language, "commonCancel")],
-    defaultButton: 0,
+    defaultButton: request.defaultToCancel ? 1 : 0,
     cancelButton: 1,
   });
   return answer === 0;

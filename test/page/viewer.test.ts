@@ -6,7 +6,8 @@ import type { Page } from "playwright-core";
 import sharp from "sharp";
 import { afterAll, describe, expect, it } from "vitest";
 import type { CaptureMeasurement, SaveMeasurementsRequest } from "../../src/shared/contract/index.ts";
-import { type Answers, bootstrap, camera, closeBrowser, openPage } from "./open-page.ts";
+import { held } from "./cloud-page.ts";
+import { type Answers, bootstrap, camera, closeBrowser, openPage, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
 
@@ -268,6 +269,44 @@ describe("measurements", () => {
     await edit.click();
     await drag(page, at(1300, 1000), at(1500, 1200));
     await expect.poll(() => saves().at(-1)).toHaveLength(3);
+  });
+
+  const notice = "This photo is already uploaded.";
+
+  it("on an uploaded photo are announced as missing from the record when editing starts, not for each line", async () => {
+    const uploaded = { storageMode: "temporary", uploadStatus: "uploaded" };
+    const { page, at, saves } = await openPhoto({ measurements: [stored] }, {}, uploaded);
+    const status = page.locator("#cameraStatus");
+    expect(await status.textContent()).not.toContain(notice);
+    await page.locator("#measurementModeButton").click();
+    expect(await page.locator("#cameraNotice.warning").innerText()).toContain(notice);
+    await status.evaluate((line) => line.replaceChildren());
+    await drag(page, at(500, 1000), at(700, 1200));
+    await expect.poll(saves).toHaveLength(1);
+    expect(await status.textContent()).toBe("");
+  });
+
+  it("drawn during the photo's upload are announced as missing from the record", async () => {
+    const upload = held<{ imageId: string }>();
+    const failed = { storageMode: "temporary", uploadStatus: "failed" };
+    const { page, at, saves } = await openPhoto(
+      {},
+      {
+        uploadSubmissionImage: () => upload.response,
+        bootstrap: { settings: { ...settings, autoAdvancePhotos: false } },
+      },
+      failed,
+    );
+    const status = page.locator("#cameraStatus");
+    await page.locator("#measurementModeButton").click();
+    await drag(page, at(500, 1000), at(700, 1200));
+    await expect.poll(saves).toHaveLength(1);
+    expect(await status.textContent()).not.toContain(notice);
+    await page.getByRole("button", { name: /^Retry/ }).click();
+    await drag(page, at(900, 1000), at(1100, 1200));
+    await expect.poll(saves).toHaveLength(2);
+    upload.release({ imageId: "7" });
+    await expect.poll(() => status.textContent()).toContain(notice);
   });
 
   it("show a save error until a save succeeds", async () => {

@@ -3,6 +3,7 @@ import { mapFriendlyApiError } from "../core/errors.ts";
 import { type PageCapture, state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
+import { explainMeasurementAfterUpload } from "../viewer/measurement-editing.ts";
 import { updateCaptureButtonState } from "./capture-controls.ts";
 import { uploadCapture } from "./capture-upload.ts";
 import { renderCaptures } from "./gallery.ts";
@@ -23,9 +24,11 @@ function renderUploadState() {
 
 async function attemptUpload(capture: PageCapture): Promise<boolean> {
   setCameraStatus(translate("cameraStatusSavingPhoto"));
+  const measurements = capture.metadata?.measurements;
   try {
     await uploadCapture(capture);
     setCameraStatus(translate("cameraStatusPhotoSaved"));
+    if (capture.metadata?.measurements !== measurements) explainMeasurementAfterUpload(capture);
     return true;
   } catch (error) {
     capture.uploadStatus = "failed";

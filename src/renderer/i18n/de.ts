@@ -459,6 +459,8 @@ export const I18N_DE: TextTable = {
   measurementContextMenuLabel: "Aktionen für Messungen",
   measurementModeButton: "Messungen bearbeiten",
   measurementModeTitle: "Manuelle Messungen hinzufügen und bearbeiten",
+  measurementAfterUpload:
+    "Dieses Foto ist bereits hochgeladen. Neue oder geänderte Messungen gelangen nicht mehr in die Kapillaroskopie.",
   measurementModeNeedsCalibration: "Für Messungen muss die Bildbreite kalibriert sein",
   showMeasurementsButton: "Messungen einblenden",
   hideMeasurementsButton: "Messungen ausblenden",

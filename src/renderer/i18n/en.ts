@@ -389,6 +389,8 @@ export const I18N_EN = {
   measurementContextMenuLabel: "Measurement actions",
   measurementModeButton: "Edit measurements",
   measurementModeTitle: "Add and edit manual measurements",
+  measurementAfterUpload:
+    "This photo is already uploaded. New or changed measurements will not reach the capillaroscopy.",
   measurementModeNeedsCalibration: "Measurements require image width calibration",
   showMeasurementsButton: "Show measurements",
   hideMeasurementsButton: "Hide measurements",

@@ -452,6 +452,8 @@ export const I18N_ES: TextTable = {
   measurementContextMenuLabel: "Acciones de medición",
   measurementModeButton: "Editar mediciones",
   measurementModeTitle: "Añadir y editar mediciones manuales",
+  measurementAfterUpload:
+    "Esta foto ya se ha subido. Las mediciones nuevas o modificadas no llegarán a la capilaroscopia.",
   measurementModeNeedsCalibration: "Para medir hay que calibrar el ancho de la imagen",
   showMeasurementsButton: "Mostrar mediciones",
   hideMeasurementsButton: "Ocultar mediciones",

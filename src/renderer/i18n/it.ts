@@ -458,6 +458,8 @@ export const I18N_IT: TextTable = {
   measurementContextMenuLabel: "Azioni di misurazione",
   measurementModeButton: "Modifica misurazioni",
   measurementModeTitle: "Aggiungi e modifica misurazioni manuali",
+  measurementAfterUpload:
+    "Questa foto è già stata caricata. Le misurazioni nuove o modificate non arriveranno nella capillaroscopia.",
   measurementModeNeedsCalibration: "Per misurare occorre calibrare la larghezza dell'immagine",
   showMeasurementsButton: "Mostra misurazioni",
   hideMeasurementsButton: "Nascondi misurazioni",

@@ -440,6 +440,8 @@ export const I18N_SK: TextTable = {
   measurementContextMenuLabel: "Akcie merania",
   measurementModeButton: "Upraviť merania",
   measurementModeTitle: "Pridať a upraviť ručné merania",
+  measurementAfterUpload:
+    "Táto fotografia je už nahraná. Nové alebo zmenené merania sa do kapilaroskopie nedostanú.",
   measurementModeNeedsCalibration: "Na meranie treba kalibrovať šírku obrázka",
   showMeasurementsButton: "Zobraziť merania",
   hideMeasurementsButton: "Skryť merania",

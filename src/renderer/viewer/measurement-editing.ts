@@ -2,7 +2,7 @@ import type { SaveMeasurementsRequest } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { getSelectedCapture, selectedCaptureHasCalibration } from "../core/selection.ts";
-import { photoViewerState, state, type ViewerMeasurement } from "../core/state.ts";
+import { type PageCapture, photoViewerState, state, type ViewerMeasurement } from "../core/state.ts";
 import { failureStatus, setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
@@ -45,8 +45,18 @@ async function saveSelectedCaptureMeasurements() {
   }
 }
 
+const explained = new WeakSet<PageCapture>();
+
+/** The submission keeps a photo as the photo was when its upload began. */
+export function explainMeasurementAfterUpload(capture: PageCapture) {
+  explained.add(capture);
+  setCameraStatus(translate("measurementAfterUpload"), "warning");
+}
+
 /** Saves and redraws after an edit. */
 export function commitMeasurements() {
+  const capture = getSelectedCapture();
+  if (capture?.uploadStatus === "uploaded" && !explained.has(capture)) explainMeasurementAfterUpload(capture);
   void saveSelectedCaptureMeasurements();
   refreshPhotoViewer();
 }
@@ -108,6 +118,8 @@ export function toggleMeasurementMode() {
   else {
     photoViewerState.measurementEditMode = true;
     photoViewerState.measurementsVisible = true;
+    const capture = getSelectedCapture();
+    if (capture?.uploadStatus === "uploaded") explainMeasurementAfterUpload(capture);
   }
   hideMeasurementContextMenu();
   refreshPhotoViewer();

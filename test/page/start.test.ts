@@ -1,4 +1,6 @@
 import { afterAll, expect, it } from "vitest";
+import type { AppSettings } from "../../src/shared/contract/index.ts";
+import { capture } from "./microscope-page.ts";
 import { bootstrap, camera, closeBrowser, openPage, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
@@ -17,6 +19,28 @@ it("starts without an error, every registered element in its place, and opens th
   expect(order.indexOf("requestPreviewPort")).toBeLessThan(order.indexOf("selectCamera"));
   expect(await page.title()).toBe("Orbelle");
   expect(problems).toEqual([]);
+});
+
+const at = (finger: "L2" | "R3", fingerSector: "B") => ({ finger, fingerSector });
+
+it.each([
+  ["a new examination starts at the first position", null, "L2/ABCD"],
+  ["an examination goes on where it was before a crash", at("R3", "B"), "R3/B"],
+  ["a crash during a photo's review does not repeat the photo's position", at("L2", "B"), "L2/C"],
+])("%s", async (_, position, expected) => {
+  const captures = position ? [capture("latest", "L2/B")] : [];
+  const panoramic = { sectorsToShow: ["ABCD", "A", "B", "C"], autoAdvancePhotosFirstPanoramic: true };
+  const { page } = await openPage({
+    answers: {
+      bootstrap: {
+        ...bootstrap,
+        settings: { ...settings, ...panoramic } as AppSettings,
+        session: { sessionPath: "/session", capturesCount: captures.length, captures },
+        position,
+      },
+    },
+  });
+  expect(await page.locator("#positionStamp b").textContent()).toBe(expected);
 });
 
 it("stays usable in English when the bootstrap request fails", async () => {

@@ -5,7 +5,7 @@ import { populateCameraSelect } from "../camera/selects.ts";
 import { refreshWifiCameraList } from "../camera/wifi.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
 import { resumeDirectUploads } from "../capture/direct-upload.ts";
-import { selectFirstPosition } from "../capture/navigation.ts";
+import { returnToPosition, selectFirstPosition } from "../capture/navigation.ts";
 import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { startVideoRecordingStatusPolling } from "../capture/recording.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
@@ -41,10 +41,8 @@ async function bootstrap() {
     state.nativeDiagnostics = record.diagnostics?.nativeDiagnostics ?? null;
     state.cameras = record.cameras ?? [];
     state.captures = record.session?.captures ?? [];
-    if (record.position) {
-      state.selectedFinger = record.position.finger;
-      state.selectedSector = record.position.fingerSector;
-    } else selectFirstPosition();
+    if (record.position) returnToPosition(record.position);
+    else selectFirstPosition();
     setSessionPath(record.session?.sessionPath ?? "");
     dom.autoAdvanceToggle.checked = Boolean(state.settings.autoAdvancePhotos);
     applyAcquisitionSettings();

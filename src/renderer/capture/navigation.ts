@@ -1,4 +1,6 @@
+import type { CapturePosition } from "../../shared/contract/index.ts";
 import { ALL_SECTORS, FINGERS, state } from "../core/state.ts";
+import { captureIsVideo } from "./captured-media.ts";
 import { currentReviewImageKey, type ReviewImageItem, reviewImagesInOrder } from "./review-order.ts";
 import { autoAdvanceOrder, visibleSectors } from "./sectors.ts";
 import { refreshSelectors, renderPosition } from "./selectors.ts";
@@ -100,4 +102,16 @@ export function advanceFingerSector() {
       (panoramicFirst && order.find((sector) => sector !== "ABCD")) || order[0] || ALL_SECTORS[0];
   }
   refreshSelectors();
+}
+
+/**
+ * Goes on after a crash of the page. At the latest photo's position the crash has probably interrupted the photo's
+ * review, which ends with the selection of the next position.
+ */
+export function returnToPosition({ finger, fingerSector }: CapturePosition) {
+  state.selectedFinger = finger;
+  state.selectedSector = fingerSector;
+  const latest = state.captures.at(-1);
+  const isLatest = latest?.metadata.finger === finger && latest.metadata.fingerSector === fingerSector;
+  if (isLatest && !captureIsVideo(latest) && state.settings.autoAdvancePhotos) advanceFingerSector();
 }

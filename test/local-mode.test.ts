@@ -149,6 +149,7 @@ test("no photo is lost when PostgreSQL, the API and the program are killed", asy
   const { page } = program;
   await webApp(page).getByRole("link", { name: "Capillaroscopies" }).click();
   await startCapillaroscopy(page, "Tuesday");
+  expect(await page.textContent("#positionStamp b")).toBe("L2/A");
   await savePhoto();
   // The API never answers for the second photo.
   const [api] = apiPids(await apiUrlOf(page));

@@ -135,7 +135,8 @@ describe("when the web application opens another patient", () => {
     await page.locator("#uploadProgressPanel").waitFor();
     answers.showConfirmDialog = false;
     (await upload(0)).fail(new Error("Disk full"));
-    await page.locator("#uploadProgressPanel").waitFor({ state: "hidden" });
+    // The dialog gives way to the photo.
+    await page.getByRole("button", { name: "Retry: new-1.jpeg" }).click({ trial: true });
     expect([asked("createSubmission"), asked("removeCapture")]).toEqual([[], []]);
   });
 });

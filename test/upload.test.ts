@@ -80,6 +80,15 @@ test("the user examines, signs in, files the photos under a new patient, and add
   await program.signInThroughBrowser("eva");
   await uploadStatus("Not uploaded");
   await choose(page, "Organization", "Klinik");
+  // Another computer creates a patient after the list was loaded.
+  await cloud.api.seedPatients("clinic", ["MEIER"]);
+  await page.getByRole("button", { name: "New Patient" }).click();
+  await page.locator("#textPromptInput").fill(" Meier");
+  await page.keyboard.press("Enter");
+  await uploadStatus("This patient ID already exists");
+  expect(await page.locator("#patientSelect").inputValue()).toBe("");
+  await choose(page, "Patient", "MEIER");
+  expect(await page.locator("#patientSelect").inputValue()).toBe("MEIER");
   await create("Patient", "ab/17");
   await create("Project", "Raynaud");
   await create("Folder", "2026");

@@ -245,6 +245,18 @@ describe("the workspace", () => {
     cloud.faults.inject(/patients/, { status: 200, body: "17" });
     expect(await eva.workspace.createPatient({})).toEqual({ id: "!17", number: 17 });
   });
+
+  test("refuses a new patient whose id exists there, but not because of a repeated request", async () => {
+    const { workspace } = eva;
+    cloud.faults.inject(/^PUT .*patients/, "drop-response");
+    await workspace.createPatient({ organizationId: "ward", patientId: "Meier" });
+    expect(cloud.faults.requests(/^PUT .*patients/)).toHaveLength(2);
+    await expect(workspace.createPatient({ organizationId: "ward", patientId: " meier " })).rejects.toThrow(
+      "already exists",
+    );
+    const elsewhere = workspace.createPatient({ organizationId: "clinic", patientId: "meier" });
+    expect(await elsewhere).toMatchObject({ id: "MEIER" });
+  });
 });
 
 describe("an upload", () => {

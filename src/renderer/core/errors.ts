@@ -28,6 +28,7 @@ const codeMessages: Readonly<Record<string, TextKey>> = {
   INVALID_PATIENT_ID: "apiErrorInvalidPatientId",
   PATIENT_ID_TOO_SHORT: "apiErrorPatientIdTooShort",
   PATIENT_ID_TOO_LONG: "apiErrorPatientIdTooLong",
+  APP_ERROR_PATIENT_EXISTS: "appErrorPatientExists",
   STORAGE_FULL: "apiErrorStorageFull",
   LOCAL_LOGIN_MISSING_FIELDS: "localLoginBothFieldsRequired",
   LOCAL_LOGIN_INVALID_CREDENTIALS: "apiErrorLocalLoginInvalidCredentials",

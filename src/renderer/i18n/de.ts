@@ -652,6 +652,8 @@ export const I18N_DE: TextTable = {
   apiErrorInvalidPatientId: "Ungültige Patienten-ID.",
   apiErrorPatientIdTooShort: "Die Patienten-ID ist zu kurz.",
   apiErrorPatientIdTooLong: "Die Patienten-ID ist zu lang.",
+  appErrorPatientExists:
+    "Diese Patienten-ID gibt es bereits. Geben Sie eine andere ID ein, oder wählen Sie den vorhandenen Patienten aus der Liste.",
   apiErrorHttp401: "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an.",
   apiErrorHttp403: "Sie haben keine Berechtigung für diese Aktion.",
   apiErrorHttp404: "Das gesuchte Element wurde nicht gefunden.",

@@ -574,6 +574,8 @@ export const I18N_EN = {
   apiErrorInvalidPatientId: "Invalid patient ID.",
   apiErrorPatientIdTooShort: "Patient ID is too short.",
   apiErrorPatientIdTooLong: "Patient ID is too long.",
+  appErrorPatientExists:
+    "This patient ID already exists. Enter another ID, or choose the existing patient from the list.",
   apiErrorHttp401: "Session is inactive or expired. Please login again.",
   apiErrorHttp403: "You don't have permission to perform this action.",
   apiErrorHttp404: "The requested element was not found.",

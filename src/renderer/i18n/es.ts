@@ -641,6 +641,8 @@ export const I18N_ES: TextTable = {
   apiErrorInvalidPatientId: "El ID del paciente no es válido.",
   apiErrorPatientIdTooShort: "El ID del paciente es demasiado corto.",
   apiErrorPatientIdTooLong: "El ID del paciente es demasiado largo.",
+  appErrorPatientExists:
+    "Este ID de paciente ya existe. Introduzca otro ID o elija el paciente existente en la lista.",
   apiErrorHttp401: "Su sesión ha caducado o no está activa. Vuelva a iniciar sesión.",
   apiErrorHttp403: "No tiene permiso para realizar esta acción.",
   apiErrorHttp404: "No se encontró el elemento solicitado.",

@@ -649,6 +649,8 @@ export const I18N_IT: TextTable = {
   apiErrorInvalidPatientId: "ID del paziente non valido.",
   apiErrorPatientIdTooShort: "L'ID del paziente è troppo corto.",
   apiErrorPatientIdTooLong: "L'ID del paziente è troppo lungo.",
+  appErrorPatientExists:
+    "Questo ID paziente esiste già. Inserire un altro ID o scegliere il paziente esistente dall'elenco.",
   apiErrorHttp401: "L'accesso non è attivo o è scaduto. Accedere di nuovo.",
   apiErrorHttp403: "Non si dispone dell'autorizzazione per eseguire questa azione.",
   apiErrorHttp404: "L'elemento richiesto non è stato trovato.",

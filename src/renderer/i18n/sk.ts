@@ -626,6 +626,8 @@ export const I18N_SK: TextTable = {
   apiErrorInvalidPatientId: "Neplatné ID pacienta.",
   apiErrorPatientIdTooShort: "ID pacienta je príliš krátke.",
   apiErrorPatientIdTooLong: "ID pacienta je príliš dlhé.",
+  appErrorPatientExists:
+    "Toto ID pacienta už existuje. Zadajte iné ID alebo vyberte existujúceho pacienta zo zoznamu.",
   apiErrorHttp401: "Prihlásenie vypršalo alebo nie je aktívne. Prihláste sa znova.",
   apiErrorHttp403: "Na túto akciu nemáte oprávnenie.",
   apiErrorHttp404: "Požadovaný prvok sa nenašiel.",

@@ -69,9 +69,12 @@ export async function createPatientFlow() {
   if (!entry) return;
   // The previous patient is certainly the wrong one, also when the creation or the reload fails.
   selectPatient(undefined);
-  const patient = await createRecord("uploadCreatingPatient", (organizationId) =>
-    OrbelleDesktopAPI.createPatient({ organizationId, ...entry }),
-  );
+  const patient = await createRecord("uploadCreatingPatient", async (organizationId) => {
+    const response = await OrbelleDesktopAPI.createPatient({ organizationId, ...entry });
+    // Another computer may have created the patient since the list was loaded.
+    if (!response.ok && response.details?.code === "APP_ERROR_PATIENT_EXISTS") await loadCloudBootstrap();
+    return response;
+  });
   if (!patient || !(await loadCloudBootstrap())) return;
   selectPatient(findCreatedPatient(state.cloud.patients, patient)?.id);
   setUploadStatus(translate("uploadPatientCreated"));

@@ -10,6 +10,7 @@ import type {
   ProjectRequest,
 } from "../../../shared/contract/index.ts";
 import { normalizeCustomPatientId } from "../../../shared/organization-input-rules.ts";
+import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { type ApiClient, apiPath } from "../api/api-client.ts";
 import type { Organizations } from "./organizations.ts";
@@ -61,6 +62,10 @@ export class Workspace {
     if (error) throw new Error(error);
     if (!id)
       return toNumberedPatient(await this.#api.requestJson("patients", { method: "POST", organizationId }));
+    // The PUT succeeds for an existing id too, so that the transport can repeat it after a lost response.
+    const patients = await this.#getPatients(organizationId);
+    if (patients.some((patient) => patient.id.toUpperCase() === id))
+      throw new ExpectedUserError("The patient ID already exists", "APP_ERROR_PATIENT_EXISTS");
     await this.#api.send(apiPath`patients/${id}`, { method: "PUT", organizationId });
     return { id, number: 0 };
   }
@@ -89,7 +94,7 @@ export class Workspace {
     return { id: normalizeId(response), ...folder };
   }
 
-  async #getPatients(organizationId: string): Promise<CloudPatient[]> {
+  async #getPatients(organizationId: string | null | undefined): Promise<CloudPatient[]> {
     const response = await this.#api.requestJson("patients", { organizationId });
     return asList(response)
       .map(toPatient)

@@ -236,6 +236,20 @@ describe("the destination", () => {
   });
 });
 
+it("Enter chooses the patient whose exact id was typed, or else the first row", async () => {
+  const { page, cloud, settled, pick } = await openDialog();
+  const numbers = { 47112: 9, "P-1001": 3, 4711: 1203, "P-100": 4, "P-10": 5, "!12": 12, 12345: 6 };
+  cloud.patients = Object.entries(numbers).map(([id, number]) => ({ id, number }));
+  await page.locator("#cloudRefreshButton").click();
+  await settled();
+  const chosen: string[] = [];
+  for (const search of ["P-1001", "p-100", "p-100", "4711", "47112", "12", "P", ""]) {
+    await pick("Patient", search);
+    chosen.push(await page.locator("#patientSelect").inputValue());
+  }
+  expect(chosen).toEqual(["P-1001", "P-100", "P-100", "4711", "47112", "!12", "P-10", "P-10"]);
+});
+
 describe("creating", () => {
   it("a patient checks the id, and selects the patient under the id that the server lists", async () => {
     const { create, status, pick, answers, cloud, asked, shown, name } = await openDialog();

@@ -14,6 +14,18 @@ interface SelectOption {
   text: string;
 }
 
+const withoutNumberSign = (text: string) => text.trim().toLowerCase().replace(/^#/, "");
+
+/** By itself the search prefers short labels: for "4711", it lists "47112 (#9)" before "4711 (#1203)". */
+function scoreExactMatchFirst(this: TomSelect, search: string) {
+  const score = this.getScoreFunction(search);
+  const wanted = withoutNumberSign(search);
+  return (option: SelectOption) => {
+    const isExact = [option.value, option.text].some((name) => withoutNumberSign(name) === wanted);
+    return score(option) && score(option) + (isExact ? 10 : 0);
+  };
+}
+
 /**
  * A select with a search field, laid over a native select. The native select holds the value and fires "change" for
  * the user's choices only.
@@ -33,8 +45,7 @@ export class SearchableSelect {
       closeAfterSelect: true,
       openOnFocus: false,
       maxOptions: ROWS_PER_STEP,
-      // With a delay, Enter right after typing would choose a patient from the unfiltered list.
-      refreshThrottle: 0,
+      score: scoreExactMatchFirst,
       // Backspace edits the search text and never clears the choice.
       onDelete: () => false,
       render: { no_results: () => element("div", "no-results", translate("selectNoResults")) },
@@ -55,7 +66,7 @@ export class SearchableSelect {
     const chosen = options.find((option) => option.value === value) ?? options[0];
     if (chosen) control.setValue(chosen.value, true);
     control.control_input.placeholder = translate(this.#placeholderKey);
-    if (control.isOpen) control.refreshOptions(false);
+    if (control.isOpen) this.#restartList(false);
   }
 
   setDisabled(disabled: boolean) {
@@ -66,14 +77,9 @@ export class SearchableSelect {
   /** The select is one tab stop, and opens on a click, Enter, Space, ArrowDown or the first character of a search. */
   #behaveLikeNativeSelect() {
     const control = this.#control;
-    const open = () => {
-      // The list starts on the current choice, so that Enter keeps that choice.
-      const { value } = this.#select;
-      this.#limitRows(this.#values.indexOf(value) + ROWS_PER_STEP);
-      control.refreshOptions(true);
-      control.clearActiveOption();
-      control.setActiveOption(control.getOption(value));
-    };
+    const open = () => this.#restartList(true);
+    // Without the library's delay, after which Enter could choose a patient from the unfiltered list.
+    control.hook("instead", "onInput", open);
     control.hook("instead", "onClick", () => {
       if (control.isOpen) return control.close();
       control.control.focus();
@@ -92,6 +98,18 @@ export class SearchableSelect {
     control.dropdown.addEventListener("keydown", closeOnTab, true);
   }
 
+  /** Highlights what Enter takes: the best match of a search, otherwise the current choice. */
+  #restartList(open: boolean) {
+    const control = this.#control;
+    const { value } = this.#select;
+    const isSearch = control.inputValue().trim() !== "";
+    this.#limitRows(ROWS_PER_STEP + (isSearch ? 0 : this.#values.indexOf(value)));
+    control.refreshOptions(open);
+    control.clearActiveOption();
+    const bestMatch = control.dropdown_content.querySelector<HTMLElement>("[data-selectable]");
+    control.setActiveOption(isSearch ? bestMatch : control.getOption(value));
+  }
+
   #limitRows(count: number) {
     this.#control.settings.maxOptions = Math.min(count, MAX_ROWS);
   }
@@ -100,7 +118,6 @@ export class SearchableSelect {
   #listMoreRowsOnScroll() {
     const control = this.#control;
     const list = control.dropdown_content;
-    control.hook("before", "onInput", () => this.#limitRows(ROWS_PER_STEP));
     control.on("dropdown_close", () => this.#limitRows(ROWS_PER_STEP));
     list.addEventListener("scroll", () => {
       const { scrollTop, scrollHeight, clientHeight, childElementCount } = list;

@@ -101,7 +101,9 @@ test("the first administrator takes photos, finds them in the web application an
 test("the sign-in dialog refuses a wrong password, and a sign-in that outlasts Escape still counts", async () => {
   const { page } = program;
   await page.click("#logoutButton");
-  await page.click("#loginButton");
+  await webApp(page).getByLabel("Email").waitFor();
+  // The dialog belongs to the capture screen, which needs it when a sign-in has expired.
+  await page.locator("#loginButton").dispatchEvent("click");
   await page.fill("#localLoginEmail", ADMIN.email);
   await page.fill("#localLoginPassword", "wrong");
   await page.keyboard.press("Enter");
@@ -114,8 +116,7 @@ test("the sign-in dialog refuses a wrong password, and a sign-in that outlasts E
   await page.keyboard.press("Escape");
   await page.waitForSelector("#localLoginDialog", { state: "hidden" });
   process.kill(api!, "SIGCONT");
-  await page.waitForSelector("#logoutButton");
-  await page.click("#discardCaptureButton");
+  await webApp(page).getByRole("button", { name: "Sign out" }).waitFor();
 });
 
 test("a second copy on the same folder quits and leaves the first alone", async () => {
@@ -147,7 +148,6 @@ test("a backup is written, and a truncated copy of it is refused", async () => {
 
 test("no photo is lost when PostgreSQL, the API and the program are killed", async () => {
   const { page } = program;
-  await webApp(page).getByRole("link", { name: "Capillaroscopies" }).click();
   await startCapillaroscopy(page, "Tuesday");
   expect(await page.textContent("#positionStamp b")).toBe("L2/A");
   await savePhoto();

@@ -226,3 +226,14 @@ test("after a crash of the page, the examination goes on and the unsaved photos 
   await web.getByRole("img", { name: "Right ring finger, Sector B" }).waitFor();
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
 });
+
+test("Logout closes the patient's record on both screens", async () => {
+  await web.getByRole("button", { name: "Add photos" }).click();
+  await page.locator("#capillaroscopyContext", { hasText: "Patient: P-0001" }).waitFor();
+  await page.locator("#logoutButton").click();
+  await web.getByRole("button", { name: "Sign in" }).waitFor();
+  await page.locator("#modeCaptureTab").click();
+  await page.locator("#loginButton").waitFor();
+  expect(await page.locator("#capillaroscopyContext").innerText()).toBe("");
+  expect(await page.locator(".capture-card").count()).toBe(0);
+});

@@ -3,7 +3,7 @@ import type { ImageUploadRequest } from "../../src/shared/contract/index.ts";
 import { choose } from "../steps.ts";
 import { held, openCloudPage } from "./cloud-page.ts";
 import { capture } from "./microscope-page.ts";
-import { camera, closeBrowser } from "./open-page.ts";
+import { bootstrap, camera, closeBrowser } from "./open-page.ts";
 import { seriousProblems } from "./serious-problems.ts";
 
 afterAll(closeBrowser);
@@ -209,6 +209,49 @@ it("loads the submission's images through the page's own image route", async () 
   expect(await page.locator(".capture-card.remote img").getAttribute("src")).toBe(
     `https://page.test/_image_?url=${encodeURIComponent(signed)}`,
   );
+});
+
+describe("signing out", () => {
+  it("finishes the capillaroscopy first, and stops when the user keeps an unsaved photo", async () => {
+    const { page, takePhoto, upload, answers, context, asked, cards, emit, settled } = await editSubmission();
+    answers.logout = bootstrap.auth;
+    await takePhoto();
+    const logout = page.locator("#logoutButton");
+    await logout.click();
+    expect(await logout.isDisabled()).toBe(true);
+    answers.showConfirmDialog = false;
+    (await upload(0)).fail(new Error("Gone"));
+    await expect.poll(() => logout.isEnabled()).toBe(true);
+    expect([await context(), asked("logout")]).toEqual([expect.stringContaining("of-first"), []]);
+
+    answers.showConfirmDialog = true;
+    await logout.click();
+    await page.locator("#cloudModeRoot").waitFor();
+    await settled();
+    expect([await context(), await cards(), asked("logout")]).toEqual(["", [], [undefined]]);
+    await emit("onHardwareTrigger", { cameraKey: camera.key, sessionId: 1 });
+    expect(asked("capturePhoto")).toHaveLength(1);
+  });
+
+  it("in the web application closes the record, but an expired sign-in does not", async () => {
+    const { page, context, emit, settled, answers, asked } = await editSubmission();
+    await emit("onAuthSessionChanged", { session: bootstrap.auth, source: "expired" });
+    await settled();
+    expect(await context()).toContain("of-first");
+    await emit("onAuthSessionChanged", { session: bootstrap.auth, source: "local-api-logout" });
+    await page.locator("#cloudModeRoot").waitFor();
+    expect(await context()).toBe("");
+
+    const slow = held();
+    answers.getSubmission = () =>
+      slow.response.then(() => ({ id: "late", patientId: "of-late", images: [] }));
+    await emit("onLoadCapillaroscopyWithCameraRequest", { organizationId: "study", submissionId: "late" });
+    await expect.poll(() => asked("getSubmission")).toHaveLength(2);
+    await emit("onAuthSessionChanged", { session: bootstrap.auth, source: "logout" });
+    slow.release();
+    await settled();
+    expect(await context()).toBe("");
+  });
 });
 
 it("in local mode creates the capillaroscopy first, even when its details cannot be read", async () => {

@@ -23,11 +23,16 @@ export async function discardCapture() {
     setCameraStatus(translate("finishCapillaroscopyUploadInProgress"), "warning");
     return;
   }
-  await whileCapturingIsPaused(async () => {
+  await endCapillaroscopy((url) => void setUiMode("cloud", { url, reload: true, direct: true }));
+}
+
+/** Calls `leave` once the capillaroscopy is closed. Does not call it if the user goes on because of unsaved photos. */
+export function endCapillaroscopy(leave: (submissionUrl: string | null) => void | Promise<void>) {
+  return whileCapturingIsPaused(async () => {
     if (!(await mayEndCapillaroscopy())) return;
     const submissionId = state.activeCaptureSubmission?.id ?? "";
     const url = buildCloudSubmissionUrl(submissionId, state.activeCaptureSubmissionOrganizationId);
     await replaceSession();
-    void setUiMode("cloud", { url, reload: true, direct: true });
+    await leave(url);
   });
 }

@@ -1,5 +1,7 @@
 // The account panel of the capture screen, with sign-in and sign-out.
 import type { AuthSession, AuthUser } from "../../shared/contract/index.ts";
+import { endCapillaroscopy } from "../cloud/finish.ts";
+import { setUiMode } from "../cloud/ui-mode.ts";
 import { avatarUrlFromRemote, fallbackAvatarDataUrl } from "../core/addresses.ts";
 import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
@@ -88,6 +90,18 @@ export async function ensureSignedIn(): Promise<boolean> {
   return state.auth.authenticated;
 }
 
+/** Closes the patient's record first, since no photo can be stored in it afterwards. */
 export async function doLogout() {
-  handleAuthSessionChanged(unwrapResult(await OrbelleDesktopAPI.logout()));
+  const logOut = async () => handleAuthSessionChanged(unwrapResult(await OrbelleDesktopAPI.logout()));
+  if (!state.activeCaptureSubmission) return logOut();
+  // The wait for running uploads can be long.
+  dom.logoutButton.disabled = true;
+  try {
+    await endCapillaroscopy(async () => {
+      await logOut();
+      void setUiMode("cloud");
+    });
+  } finally {
+    renderAuthSection();
+  }
 }

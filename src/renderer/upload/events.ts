@@ -17,6 +17,7 @@ import { refreshFoldersForSelectedProject } from "./folder-tree.ts";
 import { renderCloudUploadDefaults, syncSubmissionNameAutoManagedFlag } from "./submission-fields.ts";
 import {
   cancelPendingWebAppRequest,
+  closeRecordAfterSignOut,
   handleCreateCapillaroscopyRequest,
   handleLoadCapillaroscopyRequest,
   showRequestFailure,
@@ -60,7 +61,10 @@ function registerButtonEvents() {
 }
 
 function registerMainProcessEvents() {
-  OrbelleDesktopAPI.onAuthSessionChanged(({ session }) => handleAuthSessionChanged(session));
+  OrbelleDesktopAPI.onAuthSessionChanged(({ session, source }) => {
+    handleAuthSessionChanged(session);
+    void closeRecordAfterSignOut(source);
+  });
   OrbelleDesktopAPI.onOpenUploadDialogRequest(() => {
     void setUiMode("capture");
     void openUploadDialog();

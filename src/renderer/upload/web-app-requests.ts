@@ -6,6 +6,7 @@ import type {
 } from "../../shared/contract/index.ts";
 import { refreshSelectors } from "../capture/selectors.ts";
 import { mayCloseSession, replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
+import { endCapillaroscopy } from "../cloud/finish.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
 import { navigateWebviewToBridgePage } from "../cloud/web-view.ts";
 import { imageUrlFromRemote } from "../core/addresses.ts";
@@ -30,6 +31,16 @@ function beginRequest(): () => boolean {
 /** A slow request must not change the patient once the user has chosen to go on with the current examination. */
 export function cancelPendingWebAppRequest() {
   requestGeneration++;
+}
+
+/** Sources of the event that follows a sign-out by the user. When a sign-in merely expires, the record stays open. */
+const SIGN_OUT_SOURCES = ["logout", "local-api-logout", "webview-auth0-logout"];
+
+/** After a sign-out in the web application, no patient's record stays open on the capture screen. */
+export async function closeRecordAfterSignOut(source: string) {
+  if (!SIGN_OUT_SOURCES.includes(source)) return;
+  cancelPendingWebAppRequest();
+  if (state.activeCaptureSubmission) await endCapillaroscopy(() => void setUiMode("cloud"));
 }
 
 export async function handleCreateCapillaroscopyRequest(request: CreateCapillaroscopyWithCameraRequest) {

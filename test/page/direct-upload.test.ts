@@ -1,7 +1,7 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { ImageUploadRequest } from "../../src/shared/contract/index.ts";
 import { choose } from "../steps.ts";
-import { held, openCloudPage } from "./cloud-page.ts";
+import { held, openCloudPage, signedIn } from "./cloud-page.ts";
 import { capture } from "./microscope-page.ts";
 import { bootstrap, camera, closeBrowser } from "./open-page.ts";
 import { seriousProblems } from "./serious-problems.ts";
@@ -209,6 +209,30 @@ it("loads the submission's images through the page's own image route", async () 
   expect(await page.locator(".capture-card.remote img").getAttribute("src")).toBe(
     `https://page.test/_image_?url=${encodeURIComponent(signed)}`,
   );
+});
+
+it("shows the whole patient id beside long names, in the smallest window", async () => {
+  const id = "WWWWWWWWWWWWWWW";
+  const { page, cloud, emit, settled } = await openCloudPage({
+    settings: { language: "de" },
+    answers: { getSubmission: { id: "first", patientId: id, name: "Provokationstest", images: [] } },
+  });
+  await page.setViewportSize({ width: 1180, height: 760 });
+  cloud.organizations[0]!.name = "Universitätsklinikum für Rheumatologie und Immunologie";
+  await emit("onAuthSessionChanged", { session: signedIn, source: "login" });
+  await settled();
+  await emit("onLoadCapillaroscopyWithCameraRequest", { organizationId: "clinic", submissionId: "first" });
+  await settled();
+  const hiddenWidth = await page.evaluate(`(() => {
+    const context = document.querySelector("#capillaroscopyContext");
+    const texts = document.createTreeWalker(context, NodeFilter.SHOW_TEXT);
+    while (!texts.nextNode().data.includes("${id}"));
+    const range = document.createRange();
+    range.setStart(texts.currentNode, 0);
+    range.setEnd(texts.currentNode, texts.currentNode.data.indexOf("${id}") + ${id.length});
+    return range.getBoundingClientRect().right - context.getBoundingClientRect().right;
+  })()`);
+  expect(hiddenWidth).toBeLessThanOrEqual(0);
 });
 
 describe("signing out", () => {

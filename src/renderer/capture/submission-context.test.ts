@@ -1,7 +1,12 @@
 import { expect, it } from "vitest";
 import type { SubmissionDetails } from "../../shared/contract/index.ts";
 import { state } from "../core/state.ts";
-import { capillaroscopyContextText } from "./submission-context.ts";
+import { capillaroscopyContextParts } from "./submission-context.ts";
+
+const context = () =>
+  capillaroscopyContextParts()
+    .map(([, text]) => text)
+    .join("  •  ");
 
 const folder = (id: string, name: string, children: object[] = []) => ({ folder: { id, name }, children });
 
@@ -20,7 +25,7 @@ it.each([
     projects: [{ id: "p", name: "Study" }],
     foldersByProject: { p: [folder("top", "2026", [folder("deep", "Week 4")])] },
   });
-  expect(capillaroscopyContextText()).toBe(text);
+  expect(context()).toBe(text);
 });
 
 it("names the private workspace in the current language", () => {
@@ -28,5 +33,5 @@ it("names the private workspace in the current language", () => {
   state.activeCaptureSubmissionOrganizationId = "private";
   Object.assign(state.cloud, { organizations: [{ id: "private", name: "Your private workspace" }] });
   state.settings = { ...state.settings, language: "de" };
-  expect(capillaroscopyContextText()).toBe("Ihr privater Arbeitsbereich  •  s1");
+  expect(context()).toBe("Ihr privater Arbeitsbereich  •  s1");
 });

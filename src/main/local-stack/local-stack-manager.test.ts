@@ -76,6 +76,17 @@ function tampered(change: (folder: string) => void, ...tarOptions: string[]): st
   return `${folder}.tar.gz`;
 }
 
+/** Changes an SQL statement of the dump. The dump stores the length before the statement, so it must stay the same. */
+const withStatement = (statement: string) => (folder: string) => {
+  const dump = join(folder, "database.dump");
+  const content = readFileSync(dump, "latin1");
+  writeFileSync(
+    dump,
+    content.replace(/CREATE INDEX [^;]+;/, ({ length }) => statement.padEnd(length)),
+    "latin1",
+  );
+};
+
 function withBytes(change: (bytes: Buffer) => Buffer): string {
   writeFileSync(join(home, "damaged.tar.gz"), change(readFileSync(archive)));
   return join(home, "damaged.tar.gz");
@@ -112,14 +123,29 @@ test("a damaged or malicious archive is refused and changes nothing", async () =
     [() => tampered(metadata({ backupFile: "files/x" })), "unsafe database dump path: files/x"],
     [() => tampered((folder) => rmSync(join(folder, "database.dump"))), "missing database dump"],
     [() => tampered((folder) => writeFileSync(join(folder, "database.dump"), "PGDMP")), "pg_restore"],
+    [() => tampered(withStatement("COPY (SELECT 1) TO PROGRAM 'touch command-ran';")), "must be superuser"],
   ];
   for (const [makeArchive, message] of cases) {
     await expect(stack.restoreDatabase(makeArchive())).rejects.toThrow(message);
   }
   expect(await storedPhotos()).toEqual(current);
   expect(readdirSync(storage).sort()).toEqual(["db", "files"]);
+  expect(existsSync(join(storage, "db/command-ran"))).toBe(false);
   expect(apiPids(apiBaseUrl)).toHaveLength(1);
   expect(onCrash).not.toHaveBeenCalled();
+});
+
+test("a database of an earlier version, which belonged to the superuser, is taken over", async () => {
+  const asSuperuser = (database: string, statement: string) =>
+    execFileSync(
+      "resources/local/postgres/bin/postgres",
+      ["--single", "-D", join(storage, "db"), "-c", "exit_on_error=on", database],
+      { input: `${statement}\n` },
+    );
+  asSuperuser("Clinic", 'REASSIGN OWNED BY "Clinic_Owner_owner" TO CURRENT_USER');
+  asSuperuser("postgres", 'DROP ROLE "Clinic_Owner_owner"');
+  await start();
+  expect(await storedPhotos()).toEqual(current);
 });
 
 test("an archive that the API refuses is rolled back", async () => {

@@ -118,9 +118,10 @@ export class DatabaseRestore {
     );
   }
 
+  /** PostgreSQL itself ends its own autovacuum workers when the database is renamed or dropped. */
   async #endSessions(database: string): Promise<void> {
     await this.#postgres.query(
-      `SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '${database}' AND pid <> pg_backend_pid()`,
+      `SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '${database}' AND usename = CURRENT_USER`,
     );
   }
 

@@ -10,6 +10,7 @@ import { rotateLog } from "../log-rotation.ts";
 import { chooseRandomTcpPort, isDiskFullError, redactSensitiveText } from "../utils.ts";
 import type { PostgresCredentials } from "./credentials.ts";
 import { isServerRunning, removeMisleadingPidFile, untilServerExits, watchServer } from "./postmaster.ts";
+import { prepareOwner, takeOverDatabase } from "./roles.ts";
 import {
   type CommandOptions,
   parsePostgresMajorVersion,
@@ -170,7 +171,7 @@ export class PostgresServer {
   /** initdb writes PG_VERSION first, so an interrupted run in the data folder itself would look complete. */
   async #initialize(): Promise<void> {
     const { storageDataDir, runtimeDir } = this.#options;
-    const { user, password } = this.credentials;
+    const { superuser, password } = this.credentials;
     const remove = (path: string) => rm(path, { recursive: true, force: true }).catch(() => {});
     await mkdir(storageDataDir, { recursive: true, mode: 0o700 });
     for (const name of await readdir(storageDataDir)) {
@@ -181,7 +182,16 @@ export class PostgresServer {
     try {
       await remove(passwordFile);
       await writeFile(passwordFile, `${password}\n`, { flag: "wx", mode: 0o600 });
-      const settings = ["-U", user, "-A", "scram-sha-256", "--encoding", "UTF8", "--pwfile", passwordFile];
+      const settings = [
+        "-U",
+        superuser,
+        "-A",
+        "scram-sha-256",
+        "--encoding",
+        "UTF8",
+        "--pwfile",
+        passwordFile,
+      ];
       await this.run("initdb", ["-D", cluster, ...settings]);
       // Fails, and keeps the folder, unless it is empty.
       if (existsSync(this.#dataDir)) await rmdir(this.#dataDir);
@@ -201,7 +211,7 @@ export class PostgresServer {
 
   async #startOnce(): Promise<string[]> {
     removeMisleadingPidFile(this.#dataDir);
-    await this.#setPassword();
+    await this.#prepareRoles();
     // No Unix socket: Debian's socket folder is not writable for ordinary users.
     const serverOptions = `-p ${this.#port} -h ${LOCAL_HOST} -k ""`;
     // pg_ctl returns once the server accepts connections.
@@ -231,9 +241,16 @@ export class PostgresServer {
     };
   }
 
+  async #prepareRoles(): Promise<void> {
+    const output = await this.#runAsSuperuser("postgres", prepareOwner(this.credentials));
+    for (const [, database] of output.matchAll(/datname = "(\w+)"/g)) {
+      log.info("Taking over the database of an earlier version", { database });
+      await this.#runAsSuperuser(database!, takeOverDatabase(database!, this.credentials));
+    }
+  }
+
   /** Single-user mode needs no password and accepts no connections. */
-  async #setPassword(): Promise<void> {
-    const { user, password } = this.credentials;
+  async #runAsSuperuser(database: string, input: string): Promise<string> {
     // Without the first setting a failed statement exits with 0. The others keep the statement out of the output.
     const settings = ["exit_on_error=on", "log_min_error_statement=panic", "log_statement=none"];
     const args = [
@@ -241,10 +258,10 @@ export class PostgresServer {
       "-D",
       this.#dataDir,
       ...settings.flatMap((setting) => ["-c", setting]),
-      "postgres",
+      database,
     ];
     try {
-      await this.run("postgres", args, { input: `ALTER ROLE "${user}" WITH PASSWORD '${password}'\n` });
+      return (await this.run("postgres", args, { input })).stdout;
     } catch (error) {
       throw new Error(redactSensitiveText(describeError(error).message, this.credentials));
     }

@@ -1,6 +1,6 @@
 // The real local stack in a temporary home, without the rest of the program, and a client for its API.
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -123,4 +123,19 @@ export function processesWith(text: string): number[] {
     .map(Number);
 }
 
-export const apiPids = (apiUrl: string) => processesWith(`ORBELLE_LOCAL_API_PORT=${new URL(apiUrl).port}\0`);
+/** The processes that listen on the URL's port of 127.0.0.1. */
+export function apiPids(apiUrl: string): number[] {
+  const port = Number(new URL(apiUrl).port).toString(16).toUpperCase().padStart(4, "0");
+  const listener = new RegExp(`^ *\\d+: 0100007F:${port} 00000000:0000 0A(?: +\\S+){5} +(\\d+)`, "m");
+  const [, inode] = listener.exec(readFileSync("/proc/net/tcp", "utf8")) ?? [];
+  if (!inode) return [];
+  const hasSocket = (pid: string) => {
+    try {
+      const folder = `/proc/${pid}/fd`;
+      return readdirSync(folder).some((file) => readlinkSync(join(folder, file)) === `socket:[${inode}]`);
+    } catch {
+      return false;
+    }
+  };
+  return readdirSync("/proc").filter(hasSocket).map(Number);
+}

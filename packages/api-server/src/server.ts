@@ -1,3 +1,4 @@
+import type { AddressInfo } from "node:net";
 import Fastify, { type FastifyInstance, type FastifyPluginAsync, LogController } from "fastify";
 import { resolveAccess } from "./auth/access.ts";
 import { type Authenticator, requireEnabledUser } from "./auth/authenticator.ts";
@@ -6,7 +7,7 @@ import { LocalSessions } from "./auth/local-sessions.ts";
 import type { Config } from "./config.ts";
 import { Database } from "./database.ts";
 import { notFound, sendError } from "./errors.ts";
-import { DownloadLinks } from "./images/download-links.ts";
+import { DOWNLOAD_PATH, DownloadLinks } from "./images/download-links.ts";
 import { ImageFiles } from "./images/image-files.ts";
 import { ImageStore } from "./images/image-store.ts";
 import { accountRoutes } from "./routes/account.ts";
@@ -54,8 +55,13 @@ async function setUpSignIn(app: FastifyInstance, db: Database, config: Config): 
   return identityProviderAuthenticator(db, config.identityProvider);
 }
 
-/** Migrates the database, starts listening, and returns the function that stops the server. */
-export async function startServer(config: Config, migrationsFolder: string): Promise<() => Promise<void>> {
+export interface RunningServer {
+  port: number;
+  stop(): Promise<void>;
+}
+
+/** Migrates the database and starts listening. */
+export async function startServer(config: Config, migrationsFolder: string): Promise<RunningServer> {
   const app = createApp();
   const db = new Database(config.databaseJdbcUrl, ({ message }) =>
     app.log.warn(`Database connection lost: ${message}`),
@@ -64,7 +70,7 @@ export async function startServer(config: Config, migrationsFolder: string): Pro
 
   const storage = config.objectStorageConfig;
   const links = new DownloadLinks(
-    storage.otherFilesPresignedDownloadBaseURI,
+    () => storage.otherFilesPresignedDownloadBaseURI ?? app.listeningOrigin + DOWNLOAD_PATH,
     storage.otherFilesPresignedDownloadBaseURISecret,
   );
   const images = new ImageStore(db, new ImageFiles(config.filesPath));
@@ -92,9 +98,12 @@ export async function startServer(config: Config, migrationsFolder: string): Pro
   await app.register(signedInRoutes);
 
   await app.listen({ host: config.bindAddress, port: config.port });
-  return async () => {
-    setTimeout(() => app.server.closeAllConnections(), STOP_GRACE_MS).unref();
-    await app.close();
-    await db.close();
+  return {
+    port: (app.server.address() as AddressInfo).port,
+    async stop() {
+      setTimeout(() => app.server.closeAllConnections(), STOP_GRACE_MS).unref();
+      await app.close();
+      await db.close();
+    },
   };
 }

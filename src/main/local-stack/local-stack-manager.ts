@@ -1,12 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import {
-  KILL_GRACE_MS,
-  LOCAL_API_BASE_URL,
-  LOCAL_WEB_BASE_URL,
-  LOGS_DIR_NAME,
-} from "../../shared/constants.ts";
+import { KILL_GRACE_MS, LOCAL_WEB_BASE_URL, LOGS_DIR_NAME } from "../../shared/constants.ts";
 import type { AppConfig, LocalRuntimeInfo } from "../../shared/contract/index.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
@@ -28,7 +23,7 @@ import {
   POSTGRES_STOP_TIMEOUT_MS,
   PostgresServer,
 } from "./postgres/postgres-server.ts";
-import { chooseRandomTcpPort, loopbackUrl } from "./utils.ts";
+import { loopbackUrl } from "./utils.ts";
 
 const log = createLogger("local-stack");
 
@@ -170,8 +165,7 @@ export class LocalStackManager {
     await Promise.allSettled(starts);
     const [, docxRenderer] = await Promise.all(starts);
 
-    const apiPort = await chooseRandomTcpPort();
-    await this.#startApi(this.#postgres, apiPort);
+    const apiPort = await this.#startApi(this.#postgres);
 
     this.#runtime = {
       enabled: true,
@@ -230,7 +224,8 @@ export class LocalStackManager {
     return this.#docxRenderer;
   }
 
-  async #startApi(postgres: PostgresServer, port: number, apiBaseURI?: string): Promise<void> {
+  /** Resolves to the API's port, which the API chooses unless one is given. */
+  async #startApi(postgres: PostgresServer, port = 0): Promise<number> {
     const filesPath = resolveFilesPath(this.storageDataDir);
     mkdirSync(filesPath, { recursive: true, mode: 0o700 });
     this.#api = await LocalApiProcess.start({
@@ -238,7 +233,6 @@ export class LocalStackManager {
       localApiConfigPath: this.#config.localApiConfigPath,
       resolvePath: this.#resolveBundled,
       port,
-      apiBaseURI,
       credentials: postgres.credentials,
       postgresPort: postgres.port,
       docxTemplateRenderingServiceURI: this.#docxRenderer?.serviceURI ?? "",
@@ -247,6 +241,7 @@ export class LocalStackManager {
       userAgent: this.#userAgent,
       onCrash: () => this.#reportCrash("Local API"),
     });
+    return this.#api.port;
   }
 
   #reportCrash(service: string): void {
@@ -264,14 +259,14 @@ export class LocalStackManager {
       await restore.stage(archive);
       await restore.swap();
       // The API refuses a database that a newer version wrote; the previous state then comes back.
-      await this.#startApi(postgres, apiPort, LOCAL_API_BASE_URL);
+      await this.#startApi(postgres, apiPort);
       await restore.commit();
     } catch (restoreError) {
       log.error("Local restore failed", { error: describeError(restoreError).message });
       try {
         await this.#api?.stop();
         await restore.cleanUp();
-        await this.#startApi(postgres, apiPort, LOCAL_API_BASE_URL);
+        await this.#startApi(postgres, apiPort);
       } catch (restartError) {
         log.error("Local API restart after restore failure also failed", describeError(restartError));
         throw new LocalRestoreApiRestartError(restoreError, restartError);

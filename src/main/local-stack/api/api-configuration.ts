@@ -2,22 +2,20 @@
 import { randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { FLYWAY_MIGRATIONS_VERSION, LOCAL_HOST } from "../../../shared/constants.ts";
+import { FLYWAY_MIGRATIONS_VERSION, LOCAL_API_BASE_URL, LOCAL_HOST } from "../../../shared/constants.ts";
 import { getEmbeddedLocalApiConfig } from "../../foundation/configuration/embedded-local-config.ts";
 import { isFile } from "../../foundation/file-type.ts";
 import { isRecord, safeString } from "../../foundation/utils.ts";
 import type { PathResolver } from "../paths.ts";
 import { databaseJdbcUrl, type PostgresCredentials } from "../postgres/credentials.ts";
-import { loopbackUrl } from "../utils.ts";
 
 export interface ApiSettings {
+  /** 0 lets the API choose one. */
   port: number;
   credentials: PostgresCredentials;
   postgresPort: number;
   docxTemplateRenderingServiceURI: string;
   filesPath: string;
-  /** Defaults to the API's own loopback URL. */
-  apiBaseURI?: string;
 }
 
 export interface ApiConfigTemplate {
@@ -69,7 +67,7 @@ export function buildRuntimeApiConfig(template: ApiConfigTemplate, settings: Api
     port,
     bindAddress: LOCAL_HOST,
     databaseJdbcUrl: databaseJdbcUrl(credentials, postgresPort),
-    apiBaseURI: settings.apiBaseURI ?? loopbackUrl(port),
+    apiBaseURI: LOCAL_API_BASE_URL,
     docxTemplateRenderingServiceURI,
     filesPath,
     runFlywayMigrationsOnStartup: true,
@@ -82,7 +80,8 @@ export function buildRuntimeApiConfig(template: ApiConfigTemplate, settings: Api
       filepathPrefixesToBuckets: {},
       fileStorageBucket: null,
       temporaryFileStorageBucket: null,
-      otherFilesPresignedDownloadBaseURI: `${loopbackUrl(port)}/download/file/presigned`,
+      // The API's own loopback URL, whose port only the API knows.
+      otherFilesPresignedDownloadBaseURI: undefined,
       otherFilesPresignedDownloadBaseURISecret: randomBytes(64).toString("hex"),
     };
   }

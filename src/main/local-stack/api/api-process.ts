@@ -5,6 +5,7 @@ import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
 import { KILL_GRACE_MS, POLL_INTERVAL_MS_500 } from "../../../shared/constants.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
+import { setServerDown } from "../../foundation/network.ts";
 import { rotateLog } from "../log-rotation.ts";
 import type { PathResolver } from "../paths.ts";
 import {
@@ -48,8 +49,8 @@ export class LocalApiProcess {
   readonly #options: ApiProcessOptions;
   readonly #child: ChildProcessWithoutNullStreams;
   readonly #exit: Promise<void>;
-  readonly #healthUrl: string;
   readonly #logPath: string;
+  #port = 0;
   #outputTail = "";
   #state: "starting" | "ready" | "stopping" | "ended" = "starting";
 
@@ -70,7 +71,6 @@ export class LocalApiProcess {
     const { args, template } = prepareApiArgs(options.command.args, localApiConfigPath, resolvePath, port);
     const configuration = template && buildRuntimeApiConfig(template, options);
     this.#options = options;
-    this.#healthUrl = `${loopbackUrl(port)}/auth/session`;
     this.#logPath = join(options.logsDir, "api.log");
 
     log.info("Starting local API", {
@@ -78,7 +78,6 @@ export class LocalApiProcess {
       args,
       cwd,
       apiLogPath: this.#logPath,
-      apiPort: port,
       postgresPort,
     });
     this.#child = spawn(command, args, {
@@ -105,10 +104,19 @@ export class LocalApiProcess {
     });
   }
 
+  get port(): number {
+    return this.#port;
+  }
+
+  get #healthUrl(): string {
+    return `${loopbackUrl(this.#port)}/auth/session`;
+  }
+
   /** Asks the server to shut down, then terminates it, then kills it. Never fails. */
   async stop(graceMs = API_GRACEFUL_SHUTDOWN_TIMEOUT_MS): Promise<void> {
     if (this.#state === "ended") return;
     this.#state = "stopping";
+    setServerDown(loopbackUrl(this.#port), true);
     const { pid, stdin } = this.#child;
     if (stdin.writable) {
       stdin.end("shutdown\n");
@@ -130,6 +138,11 @@ export class LocalApiProcess {
   }
 
   #record(line: string): void {
+    const [, port] = /^listening (\d+)$/.exec(line) ?? [];
+    if (port && this.#state === "starting") {
+      this.#port = Number(port);
+      setServerDown(loopbackUrl(this.#port), false);
+    }
     const text = `${redactSensitiveText(line, this.#options.credentials)}\n`;
     this.#outputTail = appendOutputTail(this.#outputTail, text);
     rotateLog(this.#logPath);
@@ -143,33 +156,35 @@ export class LocalApiProcess {
   #exited(details: { exitCode?: number | null; exitSignal?: string | null }): void {
     const previous = this.#state;
     this.#state = "ended";
+    setServerDown(loopbackUrl(this.#port), true);
     if (previous === "stopping") log.info("Local API stopped", details);
     else log.error("Local API exited unexpectedly", details);
     if (previous === "ready") this.#options.onCrash();
   }
 
   async #waitUntilReady(): Promise<boolean> {
-    const details = { apiPort: this.#options.port, healthUrl: this.#healthUrl, apiLogPath: this.#logPath };
     const deadline = performance.now() + API_START_TIMEOUT_MS;
     const starting = () => this.#state === "starting";
     while (starting() && performance.now() < deadline) {
-      if ((await isApiReady(this.#healthUrl, this.#options.userAgent)) && starting()) {
+      // Until the API has said which port is its own, another user's program could answer there.
+      if (this.#port && (await isApiReady(this.#healthUrl, this.#options.userAgent)) && starting()) {
         this.#state = "ready";
-        log.info("Local API ready", details);
+        log.info("Local API ready", { apiPort: this.#port, apiLogPath: this.#logPath });
         return true;
       }
       await sleep(API_READY_POLL_MS);
     }
     log.error(
       starting() ? "Local API did not become ready before timeout" : "Local API exited before becoming ready",
-      { ...details, outputTail: this.#outputTail },
+      { apiPort: this.#port, apiLogPath: this.#logPath, outputTail: this.#outputTail },
     );
     return false;
   }
 
   /** Only logs its result, so the start does not wait for it. */
   async #verifyStable(): Promise<void> {
-    const { port: apiPort, userAgent } = this.#options;
+    const apiPort = this.#port;
+    const { userAgent } = this.#options;
     for (let attempt = 0; attempt < API_STABILITY_ATTEMPTS; attempt++) {
       await sleep(POLL_INTERVAL_MS_500, undefined, { ref: false });
       if (this.#state !== "ready") return;

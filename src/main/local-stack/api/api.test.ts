@@ -1,7 +1,10 @@
+import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, expect, onTestFinished, test, vi } from "vitest";
+import { networkFetch } from "../../foundation/network.ts";
 import { MAX_LOG_BYTES } from "../log-rotation.ts";
 import { createCredentials } from "../postgres/credentials.ts";
 import { chooseRandomTcpPort } from "../utils.ts";
@@ -98,26 +101,14 @@ test.each([
   expect(await isApiHealthResponseReady(response)).toBe(ready);
 });
 
-test("an API that ignores every request to stop is killed, and its log is masked and bounded", async () => {
-  const stubborn = `
-    const { ORBELLE_LOCAL_DB_PASSWORD: password, ORBELLE_LOCAL_API_PORT: port } = process.env;
-    process.on("SIGTERM", () => {});
-    process.stdout.write("secret " + password.slice(0, 9));
-    require("node:http").createServer((_, response) => {
-      process.stdout.write(password.slice(9) + " PGPASSWORD = other\\n");
-      response.end();
-    }).listen(port, "127.0.0.1");`;
-  const log = join(folder, "api.log");
-  writeFileSync(log, Buffer.alloc(MAX_LOG_BYTES + 1));
-  const port = await chooseRandomTcpPort();
-  const onCrash = vi.fn();
-  const api = await LocalApiProcess.start({
+async function startProgram(source: string, onCrash = () => {}) {
+  return LocalApiProcess.start({
     ...settings,
-    port,
+    port: await chooseRandomTcpPort(),
     command: {
       runtime: "native-image",
       command: process.execPath,
-      args: ["-e", stubborn, "--"],
+      args: ["-e", source, "--"],
       cwd: folder,
       env: {},
     },
@@ -127,9 +118,46 @@ test("an API that ignores every request to stop is killed, and its log is masked
     userAgent: "test",
     onCrash,
   });
+}
+
+test("the API gets no request before it says that it listens, and another program none after it ended", async () => {
+  const api = await startProgram(`
+    const port = process.env.ORBELLE_LOCAL_API_PORT;
+    let ready = false;
+    require("node:http")
+      .createServer((_, response) => response.end(ready ? "" : process.exit()))
+      .listen(port, "127.0.0.1", () => setTimeout(() => {
+        ready = true;
+        console.log("listening " + port);
+      }, 300));
+    process.stdin.on("data", () => process.exit());`);
+  const url = `http://127.0.0.1:${api.port}/`;
+  expect((await networkFetch(url)).status).toBe(200);
+  await api.stop();
+  const thief = createServer((_, response) => response.end()).listen(api.port, "127.0.0.1");
+  onTestFinished(() => void thief.close());
+  await once(thief, "listening");
+  await expect(networkFetch(url)).rejects.toThrow("fetch failed");
+});
+
+test("an API that ignores every request to stop is killed, and its log is masked and bounded", async () => {
+  const stubborn = `
+    const { ORBELLE_LOCAL_DB_PASSWORD: password, ORBELLE_LOCAL_API_PORT: port } = process.env;
+    process.on("SIGTERM", () => {});
+    require("node:http").createServer((_, response) => {
+      process.stdout.write(password.slice(9) + " PGPASSWORD = other\\n");
+      response.end();
+    }).listen(port, "127.0.0.1", () => {
+      console.log("listening " + port);
+      process.stdout.write("secret " + password.slice(0, 9));
+    });`;
+  const log = join(folder, "api.log");
+  writeFileSync(log, Buffer.alloc(MAX_LOG_BYTES + 1));
+  const onCrash = vi.fn();
+  const api = await startProgram(stubborn, onCrash);
   await api.stop(10);
-  await expect(fetch(`http://127.0.0.1:${port}`)).rejects.toThrow();
-  expect(readFileSync(log, "utf8").split("\n")[0]).toBe("secret ******** PGPASSWORD = ********");
+  await expect(fetch(`http://127.0.0.1:${api.port}`)).rejects.toThrow();
+  expect(readFileSync(log, "utf8").split("\n")[1]).toBe("secret ******** PGPASSWORD = ********");
   expect(existsSync(`${log}.1`)).toBe(true);
   expect(onCrash).not.toHaveBeenCalled();
 });

@@ -4,6 +4,8 @@ import { request as httpRequest, type IncomingMessage } from "node:http";
 import { buffer } from "node:stream/consumers";
 import { API_PATH, LOCAL_HOST, LOCAL_WEB_BASE_URL, LOCAL_WEB_HOST } from "../../../shared/constants.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { requireServer } from "../../foundation/network.ts";
+import { loopbackUrl } from "../../local-stack/utils.ts";
 
 const log = createLogger("main:protocols");
 
@@ -49,6 +51,7 @@ export async function proxyApiRequest(
     ? undefined
     : Buffer.from(await request.arrayBuffer());
   if (body) headers.set("content-length", String(body.length));
+  requireServer(loopbackUrl(apiPort));
   const outgoing = httpRequest({
     host: LOCAL_HOST,
     port: apiPort,

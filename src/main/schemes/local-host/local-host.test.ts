@@ -5,7 +5,8 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { setServerDown } from "../../foundation/network.ts";
 import { createLocalHost } from "./local-host.ts";
 
 const ORIGIN = "https://web.vistrel.localhost";
@@ -62,6 +63,14 @@ test.each([
   runtime.apiPort = 0;
   const response = await send(path);
   expect([response.status, await response.text(), response.headers.get("cache-control")]).toEqual(expected);
+});
+
+test("nothing is sent to the port of an API that is down", async () => {
+  const origin = `http://127.0.0.1:${runtime.apiPort}`;
+  setServerDown(origin, true);
+  onTestFinished(() => setServerDown(origin, false));
+  const response = await send("/api/auth/login", { method: "POST", body: "secret" });
+  expect([response.status, await response.text()]).toEqual([503, "Local API unavailable"]);
 });
 
 test("a request gets the web view's cookies, else the bearer token, but a sign-in never gets the token", async () => {

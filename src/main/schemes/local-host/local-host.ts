@@ -2,6 +2,7 @@
 import type { AddressHandler } from "@vistrel/shell";
 import { API_PATH, LOCAL_API_BASE_URL, LOCAL_WEB_BASE_URL } from "../../../shared/constants.ts";
 import type { LocalRuntimeInfo } from "../../../shared/contract/index.ts";
+import { isTransientNetworkError } from "../../../shared/upload-retry-policy.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { proxyApiRequest, type SharedSession } from "./api-proxy.ts";
 import { serveWebFile } from "./web-files.ts";
@@ -43,6 +44,7 @@ export function createLocalHost(options: LocalHostOptions): AddressHandler {
       // Without the query, which can hold a signature or a patient's id.
       const details = { url: url.origin + url.pathname, error: describeError(error).message };
       log.warn("Orbelle local protocol request failed", details);
+      if (isTransientNetworkError(error)) return uncached(503, "text/plain", "Local API unavailable");
       return uncached(404, "text/plain", "Not found");
     }
   };

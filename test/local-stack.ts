@@ -51,8 +51,8 @@ export function makePhoto(width = 640, height = 480): Promise<Buffer> {
     .toBuffer();
 }
 
-/** Signs in as the administrator, who is created first if the database is new. */
-export async function signInToApi(apiBaseUrl: string) {
+/** Signs in as the administrator. If the database is new, the setup secret creates this user first. */
+export async function signInToApi(apiBaseUrl: string, setupSecret = "") {
   let cookie = "";
   async function send(path: string, body?: object, extraHeaders = {}) {
     const isJson = body && !(body instanceof FormData);
@@ -68,7 +68,8 @@ export async function signInToApi(apiBaseUrl: string) {
   const json = async <T>(...request: Parameters<typeof send>) => (await (await send(...request)).json()) as T;
 
   const { setupRequired } = await json<{ setupRequired: boolean }>("auth/local/setup");
-  await send(setupRequired ? "auth/local/setup/first-user" : "auth/login", ADMIN);
+  const path = setupRequired ? "auth/local/setup/first-user" : "auth/login";
+  await send(path, ADMIN, { "x-vistrel-setup-secret": setupSecret });
 
   return {
     async addSubmission(name: string, photos: Buffer[]) {

@@ -21,7 +21,15 @@ import JSZip from "jszip";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PACKAGED_DESKTOP_FILE_NAME } from "../src/main/schemes/linux-url-handler.ts";
 import { APP_NAMESPACE_CLOUD, APP_NAMESPACE_LOCAL } from "../src/shared/constants.ts";
-import { ADMIN, apiPids, LOCAL_CONFIG, makePhoto, processesWith, signInToApi } from "./local-stack.ts";
+import {
+  ADMIN,
+  apiPids,
+  createStack,
+  LOCAL_CONFIG,
+  makePhoto,
+  processesWith,
+  signInToApi,
+} from "./local-stack.ts";
 import { PATIENCE_MS } from "./patience.ts";
 import { readLog } from "./program.ts";
 
@@ -108,6 +116,15 @@ test("a local copy stores photos in the user's folder, writes a report and resta
     { ...LOCAL_CONFIG, localStorageDataDir: join(home, "built-in storage") },
     { localStorageDataDir: storage },
   );
+  // The first administrator, whom only the program that starts the API can create.
+  const stack = createStack(home, {
+    localStorageDataDir: storage,
+    localPostgresUser: "",
+    localPostgresDatabase: "",
+  });
+  await signInToApi((await stack.start()).apiBaseUrl, stack.setupSecret);
+  await stack.stop();
+
   const log = () => readLog(join(home, ".config", APP_NAMESPACE_LOCAL));
   const starts = () => log().split("Boot: ready").length - 1;
   const apiUrl = () => [...log().matchAll(/config loaded \{"apiURL":"(.*?)"/g)].at(-1)![1]!;

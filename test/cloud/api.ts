@@ -26,6 +26,9 @@ export interface OrganizationSeed {
   inputsValidationConfig?: object;
 }
 
+/** What a request for the first user of a local API needs. */
+export const SETUP_HEADERS = { "x-vistrel-setup-secret": randomBytes(32).toString("hex") };
+
 export type TestApi = Awaited<ReturnType<typeof startApi>>;
 
 /** The API as a cloud, which accepts the ID tokens of the given provider. */
@@ -72,6 +75,7 @@ async function startApi(options: ApiOptions, identityProvider?: Config["identity
       otherFilesPresignedDownloadBaseURISecret: randomBytes(64).toString("hex"),
     },
     localMode: !identityProvider,
+    setupSecret: SETUP_HEADERS["x-vistrel-setup-secret"],
     identityProvider,
   };
 

@@ -18,6 +18,8 @@ const Config = Type.Object({
   }),
   /** In local mode users sign in with a password; otherwise `identityProvider` is required. */
   localMode: Type.Boolean(),
+  /** Required in local mode: whoever knows it may create the first user. */
+  setupSecret: Type.Optional(Type.String({ minLength: 32 })),
   identityProvider: Type.Optional(Type.Object({ issuer: Required, audience: Required, jwksUri: Required })),
 });
 

@@ -47,8 +47,10 @@ function createApp(): FastifyInstance {
 
 async function setUpSignIn(app: FastifyInstance, db: Database, config: Config): Promise<Authenticator> {
   if (config.localMode) {
+    const { setupSecret } = config;
+    if (!setupSecret) throw new Error("Invalid configuration: local mode requires setupSecret");
     const sessions = await LocalSessions.open(db);
-    await app.register(localSignInRoutes, { db, sessions });
+    await app.register(localSignInRoutes, { db, sessions, setupSecret });
     return sessions;
   }
   if (!config.identityProvider) throw new Error("Invalid configuration: a cloud requires identityProvider");

@@ -1,11 +1,12 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { startLocalApi, type TestApi } from "../../../test/cloud/api.ts";
+import { SETUP_HEADERS, startLocalApi, type TestApi } from "../../../test/cloud/api.ts";
 import { type Client, client } from "./client.ts";
 
 const password = " Kapillare ü ";
 let api: TestApi;
 let anonymous: Client;
 let setupBefore: unknown;
+let strangerStatuses: number[];
 let setupResponses: Awaited<ReturnType<Client["send"]>>[];
 let email: string;
 
@@ -13,15 +14,13 @@ beforeAll(async () => {
   api = await startLocalApi();
   anonymous = client(api.url);
   setupBefore = await anonymous.get("auth/local/setup");
-  setupResponses = await Promise.all(
-    [1, 2, 3, 4].map((n) =>
-      anonymous.send("POST", "auth/local/setup/first-user", {
-        name: "Eva",
-        email: `eva${n}@example.test`,
-        password,
-      }),
-    ),
-  );
+  const createUser = (number: number, headers = {}) => {
+    const user = { name: "Eva", email: `eva${number}@example.test`, password };
+    return anonymous.send("POST", "auth/local/setup/first-user", user, headers);
+  };
+  const strangers = [await createUser(0), await createUser(0, { "x-vistrel-setup-secret": "guess" })];
+  strangerStatuses = strangers.map(({ status }) => status);
+  setupResponses = await Promise.all([1, 2, 3, 4].map((number) => createUser(number, SETUP_HEADERS)));
   email = setupResponses.find(({ status }) => status === 200)?.body.email;
 });
 afterAll(() => api?.stop());
@@ -31,6 +30,10 @@ const tokenOf = (headers: Headers) =>
 const signIn = async () => tokenOf((await anonymous.send("POST", "auth/login", { email, password })).headers);
 const sessionStatus = async (headers: Record<string, string>) =>
   (await client(api.url, headers).send("GET", "auth/session")).status;
+
+test("only a request with the setup secret creates the first user", () => {
+  expect(strangerStatuses).toEqual([403, 403]);
+});
 
 test("concurrent setups create exactly one user, who is signed in", async () => {
   expect([setupBefore, await anonymous.get("auth/local/setup")]).toEqual([

@@ -3,7 +3,7 @@ import { buffer } from "node:stream/consumers";
 import JSZip from "jszip";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { startCloudApi, startLocalApi, type TestApi } from "../../../test/cloud/api.ts";
+import { SETUP_HEADERS, startCloudApi, startLocalApi, type TestApi } from "../../../test/cloud/api.ts";
 import { seriousProblems } from "../../../test/page/serious-problems.ts";
 import { client, imageForm, photo } from "../../api-server/test/client.ts";
 import { startRendererService } from "../../api-server/test/renderer-service.ts";
@@ -249,7 +249,7 @@ test("in local mode, signs in with a form and never through the desktop's browse
   const { page, calls } = await app.open("desktop-login");
   await page.getByText("There is no user yet.").waitFor();
   const user = { name: "Eva", email: "eva@example.test", password: "right" };
-  await client(api.url).ok("POST", "auth/local/setup/first-user", user);
+  await client(api.url).ok("POST", "auth/local/setup/first-user", user, SETUP_HEADERS);
   await button(page, "Retry").click();
 
   await page.getByLabel("Email").fill(user.email);

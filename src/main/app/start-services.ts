@@ -122,6 +122,7 @@ async function startCloud(shell: Shell, config: AppConfig): Promise<void> {
   sharedState.cloudService = new OrbelleCloudService(config, {
     storageDir: shell.folders.userData,
     appVersion: shell.version,
+    setupSecret: sharedState.localStack?.setupSecret,
   });
   await restoreSignIn(sharedState.cloudService);
   installCloudWebviewCookiePersistence(shell);

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { photo } from "../../../packages/api-server/test/client.ts";
-import { startLocalApi } from "../../../test/cloud/api.ts";
+import { SETUP_HEADERS, startLocalApi } from "../../../test/cloud/api.ts";
 import type { Fault } from "../../../test/cloud/fault-proxy.ts";
 import { authorize } from "../../../test/cloud/identity-provider.ts";
 import { CLOUD_CONFIG, startTestCloud, type TestCloud, USERS } from "../../../test/cloud/index.ts";
@@ -44,8 +44,17 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-function newService(config: Partial<CloudConfig> = {}, credentialStore = new MemoryCredentialStore()) {
-  const options = { storageDir: mkdtempSync(join(folder, "user-")), appVersion: "1.2.3", credentialStore };
+function newService(
+  config: Partial<CloudConfig> = {},
+  credentialStore = new MemoryCredentialStore(),
+  setupSecret?: string,
+) {
+  const options = {
+    storageDir: mkdtempSync(join(folder, "user-")),
+    appVersion: "1.2.3",
+    credentialStore,
+    setupSecret,
+  };
   return new OrbelleCloudService({ ...CLOUD_CONFIG, ...config }, options);
 }
 
@@ -93,7 +102,8 @@ test("local sign-in creates the first user once, and takes the password as typed
   const api = await startLocalApi();
   onTestFinished(api.stop);
   const store = new MemoryCredentialStore();
-  const service = newService({ apiURL: api.url, useLocalLogin: true }, store);
+  const [setupSecret] = Object.values(SETUP_HEADERS);
+  const service = newService({ apiURL: api.url, useLocalLogin: true }, store, setupSecret);
   const user = { name: "Eva", email: " eva@clinic.test ", password: " correct horse " };
   expect(await service.getLocalSetupStatus()).toEqual({ setupRequired: true });
   expect((await service.createFirstLocalUser(user)).user).toMatchObject({

@@ -43,6 +43,8 @@ export interface CloudServiceOptions {
   /** The user-data folder. */
   storageDir: string;
   appVersion: string;
+  /** The local API requires it to create the first administrator. Other servers never receive it. */
+  setupSecret?: string;
   /** Defaults to the operating system's. */
   credentialStore?: CredentialStore;
 }
@@ -54,11 +56,14 @@ export class OrbelleCloudService {
   /** In local mode only. */
   readonly pendingUploads: PendingUploads | undefined;
   readonly #config: CloudConfig;
+  readonly #setupSecret: string | undefined;
   readonly #auth: AuthState;
   readonly #api: ApiClient;
 
-  constructor(config: CloudConfig, { storageDir, appVersion, credentialStore }: CloudServiceOptions) {
+  constructor(config: CloudConfig, options: CloudServiceOptions) {
+    const { storageDir, appVersion, credentialStore } = options;
     this.#config = config;
+    this.#setupSecret = options.setupSecret;
     const serviceName = this.isLocalLoginEnabled()
       ? LOCAL_KEYCHAIN_SERVICE_NAME
       : CLOUD_KEYCHAIN_SERVICE_NAME;
@@ -157,7 +162,8 @@ export class OrbelleCloudService {
     }
     const name = safeString(request.name);
     const email = safeString(request.email);
-    const token = await requestFirstUser(this.#api, { name, email, password: asTyped(request.password) });
+    const user = { name, email, password: asTyped(request.password) };
+    const token = await requestFirstUser(this.#api, user, this.#setupSecret);
     return this.acceptLocalSessionToken(token, email, name);
   }
 

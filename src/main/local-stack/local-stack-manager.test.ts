@@ -39,7 +39,7 @@ let stack: LocalStackManager;
 const backedUp = { Monday: [await makePhoto()] };
 const current = { ...backedUp, Tuesday: [await makePhoto()] };
 
-const api = () => signInToApi(stack.getRuntimeInfo()!.apiBaseUrl);
+const api = () => signInToApi(stack.getRuntimeInfo()!.apiBaseUrl, stack.setupSecret);
 const storedPhotos = async () => (await api()).photos();
 
 function start(config?: Partial<AppConfig>) {

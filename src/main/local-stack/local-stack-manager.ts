@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Shell } from "@vistrel/shell";
@@ -53,6 +54,8 @@ export class LocalRestoreApiRestartError extends Error {
 /** Runs the back end of local mode: PostgreSQL, the DOCX renderer and the API. The caller holds the folder's lock. */
 export class LocalStackManager {
   readonly storageDataDir: string;
+  /** Proves to the API that this program asks for the first administrator. */
+  readonly setupSecret = randomBytes(32).toString("base64url");
   readonly #app: LocalStackHost;
   readonly #config: AppConfig;
   readonly #onCrash: () => void;
@@ -174,7 +177,8 @@ export class LocalStackManager {
       apiPort,
       postgresPort: this.#postgres.port,
       docxTemplateRendererPort: docxRenderer.port,
-      docxTemplateRenderingServiceURI: docxRenderer.serviceURI,
+      // Without the secret in the service's URL: this record is logged and shown to the page.
+      docxTemplateRenderingServiceURI: loopbackUrl(docxRenderer.port),
       apiBaseUrl: `${loopbackUrl(apiPort)}/`,
       webBaseUrl: LOCAL_WEB_BASE_URL,
       storageDataDir: this.storageDataDir,
@@ -237,6 +241,7 @@ export class LocalStackManager {
       postgresPort: postgres.port,
       docxTemplateRenderingServiceURI: this.#docxRenderer?.serviceURI ?? "",
       filesPath,
+      setupSecret: this.setupSecret,
       logsDir: this.#logsDir,
       userAgent: this.#userAgent,
       onCrash: () => this.#reportCrash("Local API"),

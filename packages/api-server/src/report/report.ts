@@ -57,7 +57,7 @@ async function templateData({ submission, language, dateFormat, urlOf }: ReportR
 export async function renderReport(rendererUrl: string | undefined, request: ReportRequest): Promise<Buffer> {
   if (!rendererUrl) throw new ApiError(503, "No DOCX renderer is configured");
   const template = (await buildTemplate()).toString("base64");
-  const response = await fetch(new URL("/render", rendererUrl), {
+  const response = await fetch(`${rendererUrl}/render`, {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify({ template, data: await templateData(request) }),

@@ -1,23 +1,35 @@
+import { createHash, timingSafeEqual } from "node:crypto";
 import { Type } from "typebox";
 import { type Account, requireEnabledUser } from "../auth/authenticator.ts";
 import type { LocalSessions } from "../auth/local-sessions.ts";
 import { hashPassword, verifyPassword } from "../auth/passwords.ts";
 import type { User } from "../contract.ts";
 import { type Database, sql } from "../database.ts";
-import { ApiError } from "../errors.ts";
+import { ApiError, forbidden } from "../errors.ts";
 import { Name, type Routes } from "./common.ts";
 
 const credentials = { email: Name, password: Type.String({ minLength: 1, maxLength: 1000 }) };
 
-export const localSignInRoutes: Routes<{ db: Database; sessions: LocalSessions }> = async (
-  app,
-  { db, sessions },
-) => {
+const digest = (text: string) => createHash("sha256").update(text).digest();
+
+export const localSignInRoutes: Routes<{
+  db: Database;
+  sessions: LocalSessions;
+  setupSecret: string;
+}> = async (app, { db, sessions, setupSecret }) => {
   app.get("/auth/local/setup", () => db.first(sql`SELECT NOT EXISTS (SELECT FROM users) AS "setupRequired"`));
 
   app.post(
     "/auth/local/setup/first-user",
-    { schema: { body: Type.Object({ name: Name, ...credentials }) } },
+    {
+      // Any program of any user of the computer can reach the server.
+      onRequest: async ({ headers }) => {
+        const secret = headers["x-vistrel-setup-secret"]?.toString() ?? "";
+        if (!timingSafeEqual(digest(secret), digest(setupSecret)))
+          throw forbidden("Only the program that started the server may create the first user");
+      },
+      schema: { body: Type.Object({ name: Name, ...credentials }) },
+    },
     async ({ body }, reply) => {
       const hash = await hashPassword(body.password);
       const [user] = await db.atomically<User>(

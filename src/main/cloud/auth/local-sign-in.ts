@@ -22,17 +22,20 @@ export async function requestLocalLogin(api: ApiClient, credentials: Credentials
 export async function requestFirstUser(
   api: ApiClient,
   user: Credentials & { name: string },
+  setupSecret?: string,
 ): Promise<string> {
   if (!user.name || !user.email || !user.password) throw codedError("LOCAL_SETUP_MISSING_FIELDS");
-  const response = await post(api, "auth/local/setup/first-user", user);
+  const response = await post(api, "auth/local/setup/first-user", user, {
+    ...(setupSecret && { "x-vistrel-setup-secret": setupSecret }),
+  });
   if (response.status === 409) throw codedError("LOCAL_SETUP_ALREADY_COMPLETE");
   return extractSessionToken(response);
 }
 
-function post(api: ApiClient, path: string, body: object): Promise<Response> {
+function post(api: ApiClient, path: string, body: object, headers = {}): Promise<Response> {
   return fetchWithTimeout(api.url(path), {
     method: "POST",
-    headers: api.buildHeaders({ "Content-Type": MIME_APPLICATION_JSON }),
+    headers: api.buildHeaders({ "Content-Type": MIME_APPLICATION_JSON, ...headers }),
     body: JSON.stringify(body),
   });
 }

@@ -16,6 +16,8 @@ export interface ApiSettings {
   postgresPort: number;
   docxTemplateRenderingServiceURI: string;
   filesPath: string;
+  /** The API creates the first administrator only for a request that has this secret. */
+  setupSecret: string;
 }
 
 export interface ApiConfigTemplate {
@@ -57,11 +59,12 @@ function readTemplate(path: string): ApiConfigTemplate {
   };
 }
 
-/** The result contains the database password and a signing key: never log it. */
+/** The result contains the database password and other secrets: never log it. */
 export function buildRuntimeApiConfig(template: ApiConfigTemplate, settings: ApiSettings): string {
   const { content, source, modelsDir } = template;
   if (!isRecord(content)) throw new Error(`Local API config template is not a JSON object: ${source}`);
-  const { port, credentials, postgresPort, docxTemplateRenderingServiceURI, filesPath } = settings;
+  const { port, credentials, postgresPort, docxTemplateRenderingServiceURI, filesPath, setupSecret } =
+    settings;
   const config: Record<string, unknown> = {
     ...content,
     port,
@@ -70,6 +73,7 @@ export function buildRuntimeApiConfig(template: ApiConfigTemplate, settings: Api
     apiBaseURI: LOCAL_API_BASE_URL,
     docxTemplateRenderingServiceURI,
     filesPath,
+    setupSecret,
     runFlywayMigrationsOnStartup: true,
     expectedFlywayVersion: FLYWAY_MIGRATIONS_VERSION,
     localMode: true,

@@ -23,6 +23,7 @@ const settings = {
   credentials: createCredentials("not-valid", " clinic "),
   docxTemplateRenderingServiceURI: "http://127.0.0.1:7003",
   filesPath: "/data/files",
+  setupSecret: "secret",
 };
 
 const commandOf = (config: Partial<ApiCommandConfig>) =>

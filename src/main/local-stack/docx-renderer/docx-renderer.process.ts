@@ -1,4 +1,5 @@
 // The DOCX renderer process: loads the library from its working folder and serves it on the loopback address.
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -46,11 +47,13 @@ try {
   if (typeof createRenderer !== "function") {
     throw new Error("Docx template renderer module does not export createRenderer(config)");
   }
-  server = createRenderServer(createRenderer({ allowedURIPrefixesToLoad: [`http://${LOCAL_HOST}:`] }));
+  const secret = randomBytes(32).toString("base64url");
+  const render = createRenderer({ allowedURIPrefixesToLoad: [`http://${LOCAL_HOST}:`] });
+  server = createRenderServer(render, secret);
   await once(server.listen(0, LOCAL_HOST), "listening");
   server.on("error", fail);
   const { port } = server.address() as AddressInfo;
-  post({ type: "ready", port, serviceURI: loopbackUrl(port) });
+  post({ type: "ready", port, serviceURI: `${loopbackUrl(port)}/${secret}` });
 } catch (error) {
   fail(error);
 }

@@ -35,6 +35,8 @@ test("the library's results become HTTP responses", async () => {
     expect(await post('{"status":"TIMEOUT"}')).toBe('504 {"status":"TIMEOUT"}');
     expect(await post("{")).toMatch(/^500 .*Internal server error/);
     expect(await post("{}", "/status")).toBe("404 ");
+    const withoutSecret = new URL("/render", renderer.serviceURI);
+    expect((await fetch(withoutSecret, { method: "POST", body: '{"status":"OK"}' })).status).toBe(404);
   } finally {
     await renderer.stop();
   }

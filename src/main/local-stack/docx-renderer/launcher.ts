@@ -18,6 +18,7 @@ const STATUS_REQUEST_TIMEOUT_MS = 3000;
 
 interface Endpoint {
   port: number;
+  /** Contains the renderer's secret: never log it. */
   serviceURI: string;
 }
 
@@ -66,7 +67,7 @@ export async function startDocxTemplateRenderer(
       if (code === 0) log.info("Docx template renderer utility process exited", { code });
       else log.error("Docx template renderer utility process exited", { code, outputTail });
     });
-    log.info("Docx template renderer ready", { rendererDir, ...endpoint, processId: worker.pid });
+    log.info("Docx template renderer ready", { rendererDir, port: endpoint.port, processId: worker.pid });
     return { ...endpoint, stop };
   } catch (error) {
     await stop();

@@ -1,3 +1,4 @@
+import { createHash, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import { json } from "node:stream/consumers";
 import { MIME_APPLICATION_JSON } from "../../../shared/constants.ts";
@@ -27,10 +28,17 @@ const jsonReply = (status: number, value: unknown): Reply => ({
 
 export const describeFailure = (error: unknown) => (error instanceof Error && error.stack) || String(error);
 
-/** The HTTP interface through which the local API has its reports rendered. */
-export function createRenderServer(render: Render): Server {
+const digest = (text: string) => createHash("sha256").update(text).digest();
+
+/**
+ * The HTTP interface through which the local API has its reports rendered. Every path begins with the secret, because
+ * a request from another user's program could keep the renderer busy for ever.
+ */
+export function createRenderServer(render: Render, secret: string): Server {
   async function answer(request: IncomingMessage): Promise<Reply> {
-    const route = `${request.method} ${request.url}`;
+    const [, sentSecret = "", path] = /^\/([^/]*)(\/.*)$/.exec(request.url ?? "") ?? [];
+    if (!timingSafeEqual(digest(sentSecret), digest(secret))) return { status: 404 };
+    const route = `${request.method} ${path}`;
     if (route === "GET /" || route === "GET /status") return jsonReply(200, { status: "OK" });
     if (route !== "POST /render") return { status: 404 };
     try {

@@ -1,7 +1,16 @@
 // Local mode through the whole program, from an empty home. The tests share that home and run in order.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import JSZip from "jszip";
@@ -20,6 +29,8 @@ import { SMALL_MICROSCOPE, selectPosition } from "./steps.ts";
 
 const CONTINUE_WITH_STALE_LOCK = { button: 1 };
 const CONFIRM_RESTORE = { button: 0 };
+const CONFIRM_INCOMPLETE_BACKUP = { button: 0 };
+const CANCEL_INCOMPLETE_BACKUP = { button: 1 };
 
 const home = mkdtempSync(join(tmpdir(), "vistrel-local-"));
 const storage = join(home, "clinic data");
@@ -134,7 +145,18 @@ test("a second copy on the same folder quits and leaves the first alone", async 
   expect([readFileSync(lock, "utf8"), postgresPid(storage)]).toEqual([lockBefore, serverBefore]);
 });
 
-test("a backup is written, and a truncated copy of it is refused", async () => {
+test("a backup is written, also without a missing photo, and a truncated copy of it is refused", async () => {
+  const photo = readdirSync(storage, { recursive: true, encoding: "utf8" }).find((path) =>
+    path.endsWith(".jpg"),
+  )!;
+  renameSync(join(storage, photo), join(home, "moved.jpg"));
+  await runDatabaseAction("Backup", { paths: [archive] }, CANCEL_INCOMPLETE_BACKUP);
+  await expect.poll(databaseStatus).toBe("Cancelled.");
+  expect(existsSync(archive)).toBe(false);
+  await runDatabaseAction("Backup", { paths: [archive] }, CONFIRM_INCOMPLETE_BACKUP);
+  await expect.poll(databaseStatus).toBe(`Backup completed, but photos are missing from it (1): ${archive}`);
+
+  renameSync(join(home, "moved.jpg"), join(storage, photo));
   await runDatabaseAction("Backup", { paths: [archive] });
   await expect.poll(databaseStatus).toBe(`Backup completed: ${archive}`);
   const truncated = join(home, "truncated.tar.gz");

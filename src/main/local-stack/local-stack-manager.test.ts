@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -23,6 +24,7 @@ import {
   signInToApi,
 } from "../../../test/local-stack.ts";
 import type { AppConfig } from "../../shared/contract/index.ts";
+import { MissingPhotosError } from "./backup/backup.ts";
 import { DatabaseRestore } from "./backup/restore.ts";
 import { LocalRestoreApiRestartError, type LocalStackManager } from "./local-stack-manager.ts";
 import { MAX_LOG_BYTES } from "./log-rotation.ts";
@@ -184,12 +186,15 @@ test.each([
   expect(readdirSync(storage).sort()).toEqual(["db", "files"]);
 });
 
-test("a failed backup keeps the last good archive", async () => {
+test("a backup that fails or would lack photos keeps the last good archive", async () => {
   await start();
   const before = readFileSync(archive);
   symlinkSync("loop", join(storage, "files/loop"));
   await expect(stack.backupDatabase(archive)).rejects.toThrow("ELOOP");
   rmSync(join(storage, "files/loop"));
+  renameSync(join(storage, "files"), join(storage, "moved"));
+  await expect(stack.backupDatabase(archive)).rejects.toThrow(new MissingPhotosError(2));
+  renameSync(join(storage, "moved"), join(storage, "files"));
   expect(readFileSync(archive).equals(before)).toBe(true);
   expect(readdirSync(join(home, "backups"))).toEqual(["monday.tar.gz"]);
 });

@@ -129,10 +129,10 @@ export class LocalStackManager {
     return join(folder, backupFileName(this.#config.localPostgresDatabase));
   }
 
-  /** Resolves to the archive's path. */
-  backupDatabase(destination: string): Promise<string> {
+  /** Resolves to the archive's path. Fails with `MissingPhotosError` if more photos than the given number lack a file. */
+  backupDatabase(destination: string, acceptedMissingPhotos = 0): Promise<string> {
     return this.#runDatabaseMaintenance("backup", (postgres) =>
-      backupDatabase(postgres, this.storageDataDir, destination),
+      backupDatabase(postgres, this.storageDataDir, destination, acceptedMissingPhotos),
     );
   }
 

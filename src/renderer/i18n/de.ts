@@ -740,6 +740,7 @@ export const I18N_DE: TextTable = {
   localDatabaseRestoreButton: "Wiederherstellen",
   localDatabaseBackupRunning: "Sicherung wird erstellt...",
   localDatabaseBackupCompleted: "Sicherung abgeschlossen: {path}",
+  localDatabaseBackupIncomplete: "Sicherung abgeschlossen, aber es fehlen Fotos ({count}): {path}",
   localDatabaseRestoreRunning: "Sicherung wird wiederhergestellt...",
   localDatabaseRestoreCompleted: "Wiederherstellung abgeschlossen. Das Programm startet jetzt neu.",
   localDatabaseOperationCancelled: "Abgebrochen.",

@@ -658,6 +658,7 @@ export const I18N_EN = {
   localDatabaseRestoreButton: "Restore",
   localDatabaseBackupRunning: "Creating backup...",
   localDatabaseBackupCompleted: "Backup completed: {path}",
+  localDatabaseBackupIncomplete: "Backup completed, but photos are missing from it ({count}): {path}",
   localDatabaseRestoreRunning: "Restoring backup...",
   localDatabaseRestoreCompleted: "Restore completed. App will now restart.",
   localDatabaseOperationCancelled: "Cancelled.",

@@ -727,6 +727,7 @@ export const I18N_ES: TextTable = {
   localDatabaseRestoreButton: "Restaurar",
   localDatabaseBackupRunning: "Creando la copia de seguridad...",
   localDatabaseBackupCompleted: "Copia de seguridad completada: {path}",
+  localDatabaseBackupIncomplete: "Copia de seguridad completada, pero faltan fotos ({count}): {path}",
   localDatabaseRestoreRunning: "Restaurando la copia de seguridad...",
   localDatabaseRestoreCompleted: "Restauración completada. La aplicación se reiniciará ahora.",
   localDatabaseOperationCancelled: "Cancelado.",

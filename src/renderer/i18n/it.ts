@@ -735,6 +735,7 @@ export const I18N_IT: TextTable = {
   localDatabaseRestoreButton: "Ripristina",
   localDatabaseBackupRunning: "Creazione del backup...",
   localDatabaseBackupCompleted: "Backup completato: {path}",
+  localDatabaseBackupIncomplete: "Backup completato, ma mancano delle foto ({count}): {path}",
   localDatabaseRestoreRunning: "Ripristino del backup...",
   localDatabaseRestoreCompleted: "Ripristino completato. L'applicazione ora si riavvia.",
   localDatabaseOperationCancelled: "Annullato.",

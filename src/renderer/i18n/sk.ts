@@ -711,6 +711,7 @@ export const I18N_SK: TextTable = {
   localDatabaseRestoreButton: "Obnoviť",
   localDatabaseBackupRunning: "Vytvára sa záloha...",
   localDatabaseBackupCompleted: "Záloha dokončená: {path}",
+  localDatabaseBackupIncomplete: "Záloha dokončená, ale chýbajú v nej fotografie ({count}): {path}",
   localDatabaseRestoreRunning: "Obnovuje sa záloha...",
   localDatabaseRestoreCompleted: "Obnova dokončená. Program sa teraz reštartuje.",
   localDatabaseOperationCancelled: "Zrušené.",

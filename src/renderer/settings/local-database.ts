@@ -51,8 +51,10 @@ async function runMaintenance(runningText: string, action: () => Promise<string 
 
 function backupLocalDatabaseFromUi() {
   return runMaintenance(translate("localDatabaseBackupRunning"), async () => {
-    const { ok, filePath } = unwrapResult(await OrbelleDesktopAPI.backupLocalDatabase());
-    return ok ? translateWithParams("localDatabaseBackupCompleted", "", { path: filePath ?? "" }) : undefined;
+    const { ok, filePath, missingPhotos } = unwrapResult(await OrbelleDesktopAPI.backupLocalDatabase());
+    if (!ok) return undefined;
+    const key = missingPhotos ? "localDatabaseBackupIncomplete" : "localDatabaseBackupCompleted";
+    return translateWithParams(key, "", { path: filePath ?? "", count: missingPhotos ?? 0 });
   });
 }
 

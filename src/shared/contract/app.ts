@@ -90,6 +90,8 @@ export interface LocalDatabaseActionResult {
   ok: boolean;
   message: string;
   filePath: string | null;
+  /** The photos that a backup lacks, because their files were missing. */
+  missingPhotos?: number;
 }
 
 export interface SupportExportResult {

@@ -4,8 +4,9 @@ import type { Shell } from "@vistrel/shell";
 import type { LanguageCode, LocalDatabaseActionResult } from "../../../shared/contract/index.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
-import { mainText } from "../../foundation/texts/index.ts";
+import { fillText, mainText } from "../../foundation/texts/index.ts";
 import { DamagedArchiveError } from "../../local-stack/backup/archive.ts";
+import { MissingPhotosError } from "../../local-stack/backup/backup.ts";
 import {
   LocalRestoreApiRestartError,
   type LocalStackManager,
@@ -28,10 +29,16 @@ export async function backupLocalDatabaseFromUi(shell: Shell): Promise<LocalData
     startPath,
   });
   if (!destination) return CANCELLED;
-  try {
-    return { ok: true, message: "backup-completed", filePath: await stack.backupDatabase(destination) };
-  } catch (error) {
-    throw explain(error, language);
+  let missingPhotos = 0;
+  for (;;) {
+    try {
+      const filePath = await stack.backupDatabase(destination, missingPhotos);
+      return { ok: true, message: "backup-completed", filePath, missingPhotos };
+    } catch (error) {
+      if (!(error instanceof MissingPhotosError)) throw explain(error, language);
+      if (!(await confirmIncompleteBackup(shell, language, error.count))) return CANCELLED;
+      missingPhotos = error.count;
+    }
   }
 }
 
@@ -64,6 +71,24 @@ function archivePicker(language: LanguageCode, title: "localBackupTitle" | "loca
     title: mainText(language, title),
     filters: [{ name: mainText(language, "localBackupFilter"), extensions: ["tar.gz"] }],
   };
+}
+
+async function confirmIncompleteBackup(
+  shell: Shell,
+  language: LanguageCode,
+  count: number,
+): Promise<boolean> {
+  const answer = await shell.dialogs.message({
+    parent: sharedState.mainWindow ?? undefined,
+    type: "warning",
+    title: mainText(language, "localBackupMissingTitle"),
+    message: fillText(mainText(language, "localBackupMissingMessage"), { count }),
+    detail: mainText(language, "localBackupMissingDetail"),
+    buttons: [mainText(language, "localBackupMissingButton"), mainText(language, "commonCancel")],
+    defaultButton: 1,
+    cancelButton: 1,
+  });
+  return answer === 0;
 }
 
 async function confirmRestore(shell: Shell, language: LanguageCode): Promise<boolean> {

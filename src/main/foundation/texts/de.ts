@@ -44,6 +44,11 @@ export const de: MainTexts = {
   diagnosticsJsonFilter: "Technischer Supportbericht",
   localBackupTitle: "Lokale Datenbank sichern",
   localBackupFilter: "Datenbankarchiv (tar.gz)",
+  localBackupMissingTitle: "Fotos fehlen",
+  localBackupMissingMessage: "Fehlende Fotos: {count}",
+  localBackupMissingDetail:
+    "Diese Fotos stehen in der Datenbank, aber ihre Dateien fehlen im Speicherordner. Wenn die Dateien auf einem anderen Laufwerk oder in einer Sicherung liegen, holen Sie sie zuerst zurück. Eine Sicherung ohne sie ersetzt eine frühere mit demselben Namen.",
+  localBackupMissingButton: "Ohne sie sichern",
   localRestoreTitle: "Sicherung der lokalen Datenbank wiederherstellen",
   localDatabaseChooseDataDirTitle: "Lokalen Speicherordner wählen",
   localRestoreConfirmTitle: "Lokale Datenbank wiederherstellen?",

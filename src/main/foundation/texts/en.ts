@@ -42,6 +42,11 @@ export const en = {
   diagnosticsJsonFilter: "Technical support report",
   localBackupTitle: "Back Up Local Database",
   localBackupFilter: "Database archive (tar.gz)",
+  localBackupMissingTitle: "Photos Missing",
+  localBackupMissingMessage: "Missing photos: {count}",
+  localBackupMissingDetail:
+    "The database lists these photos, but their files are not in the storage folder. If the files are on another drive or in a backup, bring them back first. A backup without them replaces an earlier one of the same name.",
+  localBackupMissingButton: "Back Up Without Them",
   localRestoreTitle: "Restore Local Database Backup",
   localDatabaseChooseDataDirTitle: "Choose Local Storage Folder",
   localRestoreConfirmTitle: "Restore Local Database?",

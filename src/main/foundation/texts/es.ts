@@ -43,6 +43,11 @@ export const es: MainTexts = {
   diagnosticsJsonFilter: "Informe de soporte técnico",
   localBackupTitle: "Hacer copia de seguridad de la base de datos local",
   localBackupFilter: "Archivo de base de datos (tar.gz)",
+  localBackupMissingTitle: "Faltan fotos",
+  localBackupMissingMessage: "Fotos que faltan: {count}",
+  localBackupMissingDetail:
+    "Estas fotos figuran en la base de datos, pero sus archivos no están en la carpeta de almacenamiento. Si los archivos están en otra unidad o en una copia de seguridad, recupérelos primero. Una copia sin ellas reemplaza una anterior con el mismo nombre.",
+  localBackupMissingButton: "Hacer copia sin ellas",
   localRestoreTitle: "Restaurar una copia de seguridad de la base de datos local",
   localDatabaseChooseDataDirTitle: "Elegir la carpeta de almacenamiento local",
   localRestoreConfirmTitle: "¿Restaurar la base de datos local?",

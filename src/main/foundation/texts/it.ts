@@ -43,6 +43,11 @@ export const it: MainTexts = {
   diagnosticsJsonFilter: "Rapporto di assistenza tecnica",
   localBackupTitle: "Esegui il backup del database locale",
   localBackupFilter: "Archivio del database (tar.gz)",
+  localBackupMissingTitle: "Foto mancanti",
+  localBackupMissingMessage: "Foto mancanti: {count}",
+  localBackupMissingDetail:
+    "Queste foto sono nel database, ma i loro file non sono nella cartella di archiviazione. Se i file si trovano su un'altra unità o in un backup, recuperarli prima. Un backup senza queste foto sostituisce quello precedente con lo stesso nome.",
+  localBackupMissingButton: "Esegui il backup senza",
   localRestoreTitle: "Ripristina un backup del database locale",
   localDatabaseChooseDataDirTitle: "Scegli la cartella di archiviazione locale",
   localRestoreConfirmTitle: "Ripristinare il database locale?",

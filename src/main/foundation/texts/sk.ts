@@ -43,6 +43,11 @@ export const sk: MainTexts = {
   diagnosticsJsonFilter: "Správa pre technickú podporu",
   localBackupTitle: "Zálohovať lokálnu databázu",
   localBackupFilter: "Archív databázy (tar.gz)",
+  localBackupMissingTitle: "Chýbajú fotografie",
+  localBackupMissingMessage: "Chýbajúce fotografie: {count}",
+  localBackupMissingDetail:
+    "Tieto fotografie sú v databáze, ale ich súbory v priečinku úložiska chýbajú. Ak sú súbory na inom disku alebo v zálohe, najprv ich vráťte späť. Záloha bez nich nahradí predchádzajúcu s rovnakým názvom.",
+  localBackupMissingButton: "Zálohovať bez nich",
   localRestoreTitle: "Obnoviť zálohu lokálnej databázy",
   localDatabaseChooseDataDirTitle: "Vybrať priečinok lokálneho úložiska",
   localRestoreConfirmTitle: "Obnoviť lokálnu databázu?",

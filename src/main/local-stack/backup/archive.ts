@@ -27,8 +27,15 @@ export function isSafeArchiveEntryName(name: string): boolean {
 
 export const partialArchivePath = (destination: string) => `${destination}.partial`;
 
-/** Archives files and folders under the given entry names. An existing archive is replaced only by a complete one. */
-export async function writeArchive(destination: string, sources: Record<string, string>): Promise<void> {
+/**
+ * Archives files and folders under the given entry names. An existing archive is replaced only by a complete one, and
+ * only if `verify` does not fail.
+ */
+export async function writeArchive(
+  destination: string,
+  sources: Record<string, string>,
+  verify: () => Promise<void>,
+): Promise<void> {
   async function* blocks() {
     for (const [name, path] of Object.entries(sources)) yield* entryBlocks(`./${name}`, path);
     yield Buffer.alloc(2 * BLOCK_BYTES);
@@ -42,6 +49,7 @@ export async function writeArchive(destination: string, sources: Record<string, 
       createGzip({ level: 1, chunkSize: CHUNK_BYTES }),
       createWriteStream(partial, { flags: "wx", mode: PRIVATE_FILE, flush: true }),
     );
+    await verify();
     await rename(partial, destination);
     flushFolderSync(dirname(destination));
   } finally {

@@ -1,8 +1,9 @@
 // A backup archive holds metadata.json, the database dump and the API's files folder.
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { dirname, join, normalize, resolve } from "node:path";
 import { APP_DEFAULT_DATABASE } from "../../../shared/constants.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
+import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
 import { resolveFilesPath } from "../paths.ts";
 import type { PostgresServer } from "../postgres/postgres-server.ts";
 import { partialArchivePath, writeArchive } from "./archive.ts";
@@ -14,6 +15,16 @@ const DUMP_FILE = "database.dump";
 const ARCHIVE_EXTENSION = ".tar.gz";
 /** In the staging folder; names the archive that is being written. */
 const DESTINATION_FILE = "destination";
+
+/** The files of photos that the database lists are missing. An existing archive was not replaced. */
+export class MissingPhotosError extends ExpectedUserError {
+  readonly count: number;
+
+  constructor(count: number) {
+    super(`Photos without a file: ${count}`);
+    this.count = count;
+  }
+}
 
 export interface LocalBackupMetadata {
   format: string;
@@ -41,16 +52,32 @@ export async function cleanUpBackup(storageDataDir: string): Promise<void> {
   await removeFolder(staging).catch(() => {});
 }
 
+/** The API stores a photo as SUBMISSION/IMAGE.jpg. */
+async function countMissingPhotos(postgres: PostgresServer, files: string): Promise<number> {
+  // The rows come first: the API writes a file before its row.
+  const sql = "SELECT submission_id || '/' || id || '.jpg' FROM images";
+  const photos = (await postgres.query(sql, postgres.credentials.database)).split(/\r?\n/).filter(Boolean);
+  const found = new Set(await readdir(files, { recursive: true }).catch(() => []));
+  return photos.filter((photo) => !found.has(normalize(photo))).length;
+}
+
 /** Resolves to the archive's path. The API keeps running meanwhile. */
 export async function backupDatabase(
   postgres: PostgresServer,
   storageDataDir: string,
   destination: string,
+  acceptedMissingPhotos = 0,
 ): Promise<string> {
   const chosen = resolve(destination.trim());
   const archive = chosen.endsWith(ARCHIVE_EXTENSION) ? chosen : chosen + ARCHIVE_EXTENSION;
   const staging = stagingFolder(storageDataDir);
+  const files = resolveFilesPath(storageDataDir);
   const { database } = postgres.credentials;
+  const requirePhotos = async () => {
+    const missing = await countMissingPhotos(postgres, files);
+    if (missing > acceptedMissingPhotos) throw new MissingPhotosError(missing);
+  };
+  await requirePhotos();
   await mkdir(dirname(archive), { recursive: true });
   await removeFolder(staging);
   await mkdir(staging, { mode: 0o700 });
@@ -67,11 +94,13 @@ export async function backupDatabase(
       backupFile: DUMP_FILE,
     };
     await writeFile(join(staging, METADATA_FILE), `${JSON.stringify(metadata, null, 2)}\n`);
-    await writeArchive(archive, {
+    const sources = {
       [METADATA_FILE]: join(staging, METADATA_FILE),
       [DUMP_FILE]: join(staging, DUMP_FILE),
-      files: resolveFilesPath(storageDataDir),
-    });
+      files,
+    };
+    // Again at the end: the drive can be removed while the archive is being written.
+    await writeArchive(archive, sources, requirePhotos);
   } finally {
     await cleanUpBackup(storageDataDir);
   }

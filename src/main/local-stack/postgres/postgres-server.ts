@@ -131,9 +131,9 @@ export class PostgresServer {
     return this.run(tool, [...connection, ...args], { ...options, env: { PGPASSWORD: password } });
   }
 
-  /** Runs the statements in one transaction, connected to the maintenance database. */
-  async query(sql: string): Promise<string> {
-    const args = ["-X", "-d", "postgres", "-v", "ON_ERROR_STOP=1", "-tAc", sql];
+  /** Runs the statements in one transaction, by default connected to the maintenance database. */
+  async query(sql: string, database = "postgres"): Promise<string> {
+    const args = ["-X", "-d", database, "-v", "ON_ERROR_STOP=1", "-tAc", sql];
     return (await this.runClient("psql", args)).stdout.trim();
   }
 

@@ -98,12 +98,12 @@ describe("sign-in through the identity provider", () => {
   });
 });
 
-test("local sign-in creates the first user once, and takes the password as typed", async () => {
+test("local sign-in creates the first user once, takes the password as typed, and ends with the sign-out", async () => {
   const api = await startLocalApi();
   onTestFinished(api.stop);
   const store = new MemoryCredentialStore();
   const [setupSecret] = Object.values(SETUP_HEADERS);
-  const service = newService({ apiURL: api.url, useLocalLogin: true }, store, setupSecret);
+  const service = newService({ apiURL: api.url, localMode: true }, store, setupSecret);
   const user = { name: "Eva", email: " eva@clinic.test ", password: " correct horse " };
   expect(await service.getLocalSetupStatus()).toEqual({ setupRequired: true });
   expect((await service.createFirstLocalUser(user)).user).toMatchObject({
@@ -112,7 +112,9 @@ test("local sign-in creates the first user once, and takes the password as typed
   });
   await expect(service.createFirstLocalUser(user)).rejects.toThrow("errorCode=LOCAL_SETUP_ALREADY_COMPLETE");
 
+  const authorization = `Bearer ${service.getSessionToken()}`;
   await service.logout();
+  expect((await fetch(new URL("auth/session", api.url), { headers: { authorization } })).status).toBe(401);
   await expect(service.localLogin(user.email, "correct horse")).rejects.toThrow(
     "LOCAL_LOGIN_INVALID_CREDENTIALS",
   );

@@ -26,6 +26,8 @@ import { Workspace } from "./records/workspace.ts";
 
 const log = createLogger("auth-service");
 export const CLOUD_KEYCHAIN_SERVICE_NAME = `${PRODUCT_NAME} cloud`;
+/** Short, because the user waits for the sign-out. */
+const REVOCATION_TIMEOUT_MS = 3000;
 const LOCAL_KEYCHAIN_SERVICE_NAME = `${PRODUCT_NAME} desktop`;
 
 export type CloudConfig = Pick<
@@ -130,8 +132,20 @@ export class OrbelleCloudService {
   }
 
   async logout(): Promise<AuthSession> {
+    const revoked = this.#revokeLocalToken();
     await this.#auth.clearSession("logout");
+    await revoked;
     return this.getSession();
+  }
+
+  /** Never fails: the user is signed out in any case. */
+  async #revokeLocalToken(): Promise<void> {
+    if (!this.#config.localMode || !this.#auth.token) return;
+    try {
+      await this.#api.send("auth/logout", { method: "POST", timeoutMs: REVOCATION_TIMEOUT_MS });
+    } catch (error) {
+      log.warn("Could not revoke the local session token", describeError(error));
+    }
   }
 
   createAuth0Flow(): Auth0Flow {

@@ -44,6 +44,8 @@ const current = { ...backedUp, Tuesday: [await makePhoto()] };
 const api = () => signInToApi(stack.getRuntimeInfo()!.apiBaseUrl, stack.setupSecret);
 const storedPhotos = async () => (await api()).photos();
 
+const sessionKey = (postgres: PostgresServer) => postgres.query("SELECT key FROM session_key", "Clinic");
+
 function start(config?: Partial<AppConfig>) {
   stack = createStack(home, config, onCrash);
   stacks.push(stack);
@@ -145,9 +147,13 @@ test("a database of an earlier version, which belonged to the superuser, is take
       { input: `${statement}\n` },
     );
   asSuperuser("Clinic", 'REASSIGN OWNED BY "Clinic_Owner_owner" TO CURRENT_USER');
+  asSuperuser("Clinic", "UPDATE session_key SET key = '\\x00'");
   asSuperuser("postgres", 'DROP ROLE "Clinic_Owner_owner"');
+  const query = vi.spyOn(PostgresServer.prototype, "query");
   await start();
   expect(await storedPhotos()).toEqual(current);
+  // The backups of that version contain the old key.
+  expect(await sessionKey(query.mock.contexts[0] as PostgresServer)).not.toBe("\\x00");
 });
 
 test("an archive that the API refuses is rolled back", async () => {
@@ -305,4 +311,30 @@ test("a restore excludes other maintenance, and a stop waits for it", async () =
   await start();
   expect(await storedPhotos()).toEqual(backedUp);
   expect(readdirSync(join(storage, "files"))).toHaveLength(1);
+});
+
+test("no archive holds the key that signs sessions, and a restore keeps this computer's own", async () => {
+  const tools = "resources/local/postgres/bin";
+  const exportKey = (folder: string) => {
+    const dump = join(folder, "database.dump");
+    const options = ["--data-only", "--table=session_key", "--file=-"];
+    expect(execFileSync(join(tools, "pg_restore"), [...options, dump], { encoding: "utf8" })).not.toMatch(
+      /^COPY/m,
+    );
+  };
+  tampered(exportKey);
+
+  const query = vi.spyOn(PostgresServer.prototype, "query");
+  await start();
+  const postgres = query.mock.contexts[0] as PostgresServer;
+  const key = await sessionKey(postgres);
+  const setKey = (value: string) => postgres.query(`UPDATE session_key SET key = '${value}'`, "Clinic");
+  // Earlier versions archived the key of that time.
+  const oldDump = join(home, "old.dump");
+  await setKey("\\x00");
+  await postgres.runClient("pg_dump", ["-F", "c", "-b", "-f", oldDump, "Clinic"]);
+  await setKey(key);
+  await stack.restoreDatabase(tampered((folder) => renameSync(oldDump, join(folder, "database.dump"))));
+  expect(await sessionKey(postgres)).toBe(key);
+  expect(await storedPhotos()).toEqual(backedUp);
 });

@@ -12,6 +12,8 @@ const log = createLogger("local-stack:backup");
 
 export const METADATA_FILE = "metadata.json";
 const DUMP_FILE = "database.dump";
+/** These hold the key that signs sessions, and the sessions that were signed out. An archive has only empty ones. */
+export const SESSION_TABLES = ["session_key", "revoked_sessions"];
 const ARCHIVE_EXTENSION = ".tar.gz";
 /** In the staging folder; names the archive that is being written. */
 const DESTINATION_FILE = "destination";
@@ -84,7 +86,8 @@ export async function backupDatabase(
   try {
     await writeFile(join(staging, DESTINATION_FILE), archive);
     // The dump comes first: the API writes a file before its row, so every photo in the dump has its file.
-    await postgres.runClient("pg_dump", ["-F", "c", "-b", "-f", join(staging, DUMP_FILE), database]);
+    const options = ["-F", "c", "-b", ...SESSION_TABLES.map((table) => `--exclude-table-data=${table}`)];
+    await postgres.runClient("pg_dump", [...options, "-f", join(staging, DUMP_FILE), database]);
     const metadata: LocalBackupMetadata = {
       format: `${APP_DEFAULT_DATABASE}-local-backup`,
       formatVersion: 2,

@@ -18,8 +18,9 @@ import { readJsonFile } from "../../foundation/json-file.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { resolveFilesPath } from "../paths.ts";
 import type { PostgresServer } from "../postgres/postgres-server.ts";
+import type { CommandOptions } from "../postgres/tools.ts";
 import { extractArchive, isSafeArchiveEntryName, verifyArchive } from "./archive.ts";
-import { type LocalBackupMetadata, METADATA_FILE, removeFolder } from "./backup.ts";
+import { type LocalBackupMetadata, METADATA_FILE, removeFolder, SESSION_TABLES } from "./backup.ts";
 
 const log = createLogger("local-stack:backup");
 
@@ -62,6 +63,7 @@ export class DatabaseRestore {
       await this.#postgres.runClient("createdb", [STAGED_DATABASE]);
       const options = ["--no-owner", "--no-privileges", "--exit-on-error", "--single-transaction"];
       await this.#postgres.runClient("pg_restore", ["-d", STAGED_DATABASE, ...options, dump]);
+      await this.#keepSessions();
     } catch (error) {
       // On a full disk PostgreSQL needs this space before `cleanUp` can reach it.
       await removeFolder(this.#staging).catch(() => {});
@@ -94,6 +96,25 @@ export class DatabaseRestore {
     const warn = (error: unknown) => log.warn("Could not delete what a restore left", describeError(error));
     await removeFolder(this.#staging).catch(warn);
     if (uncommitted || databases.includes(STAGED_DATABASE)) await this.#dropStagedDatabase().catch(warn);
+  }
+
+  /**
+   * The archives of earlier versions contain a signing key, with which anybody who has a copy could sign in. So the
+   * key stays, and with it the list of the sessions that were signed out.
+   */
+  async #keepSessions(): Promise<void> {
+    const { database } = this.#postgres.credentials;
+    const run = (name: string, commands: string[], options: CommandOptions) =>
+      this.#postgres.runClient(
+        "psql",
+        ["-X", "-d", name, "-v", "ON_ERROR_STOP=1", ...commands.flatMap((command) => ["-c", command])],
+        options,
+      );
+    for (const table of SESSION_TABLES) {
+      // If the current database is unreadable, the API creates a new key.
+      const { stdout: rows } = await run(database, [`COPY ${table} TO STDOUT`], { allowNonZeroExit: true });
+      await run(STAGED_DATABASE, [`DELETE FROM ${table}`, `COPY ${table} FROM STDIN`], { input: rows });
+    }
   }
 
   async #rollBack(): Promise<void> {

@@ -23,7 +23,10 @@ export const prepareOwner = ({ user, password }: PostgresCredentials): string =>
     `SELECT datname FROM pg_database WHERE ${BELONGS_TO_SUPERUSER}`,
   );
 
-/** Hands over a database that an earlier version created, completely or not at all. */
+/**
+ * Hands over a database that an earlier version created, completely or not at all. The API then creates a new key to
+ * sign sessions with, because the backups of that version contain the old one.
+ */
 export const takeOverDatabase = (database: string, { user }: PostgresCredentials): string =>
   script(
     `DO $$ DECLARE object text; BEGIN
@@ -35,6 +38,7 @@ export const takeOverDatabase = (database: string, { user }: PostgresCredentials
          UNION ALL SELECT format('ROUTINE %s', oid::regprocedure) FROM pg_proc
            WHERE oid >= ${FIRST_USER_OBJECT}
        LOOP EXECUTE format('ALTER %s OWNER TO "${user}"', object); END LOOP;
+       IF to_regclass('session_key') IS NOT NULL THEN DELETE FROM session_key; END IF;
        ALTER DATABASE "${database}" OWNER TO "${user}";
      END $$`,
   );

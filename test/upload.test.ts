@@ -227,6 +227,27 @@ test("after a crash of the page, the examination goes on and the unsaved photos 
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
 });
 
+test("when the sign-in ends during an examination, Login and Retry store the photos", async () => {
+  const expected = await storedPhotos("P-0001");
+  await addPhotosFromWebView();
+  cloud.faults.inject(IMAGE_UPLOAD, { status: 401 });
+  for (const sector of ["A", "B"] as const) {
+    expected.push(asStored(await photograph("L2", sector)));
+    await card("Session is inactive or expired.");
+  }
+  await page.locator("#loginButton").click();
+  await program.signInThroughBrowser("eva");
+  await page.locator("#logoutButton").waitFor();
+  for (const sector of ["A", "B"] as const) {
+    await selectPosition(page, "L2", sector);
+    await page.getByRole("button", { name: /^Retry/ }).click();
+    await page.locator(".capture-card.uploaded").waitFor();
+  }
+  await page.getByRole("button", { name: "Finish" }).click();
+  await web.getByRole("img", { name: "Left index finger, Sector B" }).last().waitFor();
+  expect(await storedPhotos("P-0001")).toEqual(expected.sort());
+});
+
 test("Logout closes the patient's record on both screens", async () => {
   await web.getByRole("button", { name: "Add photos" }).click();
   await page.locator("#capillaroscopyContext", { hasText: "Patient: P-0001" }).waitFor();

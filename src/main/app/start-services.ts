@@ -31,7 +31,7 @@ import {
   showCnokhwaMediaFeaturePackWarning,
   showConflictingProcessWarning,
 } from "./startup-checks.ts";
-import { restoreSignIn } from "./stored-sign-in.ts";
+import { handleLostSession, restoreSignIn } from "./stored-sign-in.ts";
 import { createMainWindow, loadPage, openWifiDecoderPage } from "./windows.ts";
 
 const log = createLogger("main");
@@ -123,6 +123,7 @@ async function startCloud(shell: Shell, config: AppConfig): Promise<void> {
     storageDir: shell.folders.userData,
     appVersion: shell.version,
     setupSecret: sharedState.localStack?.setupSecret,
+    onSessionLost: handleLostSession,
   });
   await restoreSignIn(sharedState.cloudService);
   installCloudWebviewCookiePersistence(shell);

@@ -1,7 +1,7 @@
-// Restores the sign-in of the previous run, and checks that the API still accepts it.
+// Restores the sign-in of the previous run, and follows the end of the session.
 import type { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import { createLogger } from "../foundation/app-logger.ts";
-import { setSentryUser } from "../foundation/sentry-service.ts";
+import { clearSentryUser, setSentryUser } from "../foundation/sentry-service.ts";
 import { notifyAuthSessionChanged } from "../runtime/events.ts";
 import { forgetCloudWebviewSessions } from "../web-view/guests.ts";
 import { stopIfShuttingDown } from "./boot-interruption.ts";
@@ -25,13 +25,13 @@ async function validateStartupAuthSession(cloud: OrbelleCloudService): Promise<v
   }
   log.info("Startup auth validation begin", { authenticated: cloud.getSession().authenticated });
   await cloud.validateToken();
-  const session = cloud.getSession();
-  setSentryUser(session.user);
-  if (session.authenticated) {
-    log.info("Startup auth validation kept session authenticated");
-    return;
-  }
-  log.warn("Startup auth validation cleared the session");
+  const { authenticated } = cloud.getSession();
+  log.info(`Startup auth validation ${authenticated ? "kept" : "ended"} the session`);
+}
+
+/** Lets the page offer Login when the session has ended by itself. An open capillaroscopy stays open. */
+export function handleLostSession(): void {
+  clearSentryUser();
   forgetCloudWebviewSessions();
-  notifyAuthSessionChanged("startup-token-validation");
+  notifyAuthSessionChanged("session-lost");
 }

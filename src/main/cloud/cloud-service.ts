@@ -49,6 +49,8 @@ export interface CloudServiceOptions {
   setupSecret?: string;
   /** Defaults to the operating system's. */
   credentialStore?: CredentialStore;
+  /** Called when the session ends without a sign-out, because the token has expired or the API rejects it. */
+  onSessionLost?(): void;
 }
 
 /** The client of the REST API, in the cloud or in local mode: the user's session and the records it can reach. */
@@ -70,7 +72,10 @@ export class OrbelleCloudService {
       ? LOCAL_KEYCHAIN_SERVICE_NAME
       : CLOUD_KEYCHAIN_SERVICE_NAME;
     const storage = new AuthStorage({ serviceName, storageDir, credentialStore });
-    this.#auth = new AuthState(storage, () => organizations.clearCache());
+    this.#auth = new AuthState(storage, (reason) => {
+      organizations.clearCache();
+      if (reason !== "logout") options.onSessionLost?.();
+    });
     this.#api = new ApiClient(config.apiURL, safeString(appVersion) || "dev", this.#auth);
     const organizations = new Organizations(this.#api);
     this.workspace = new Workspace(this.#api, organizations);

@@ -63,7 +63,10 @@ export class ApiClient {
   /** Resolves to a successful response with its body unread. */
   async requestRaw(path: string, options: CloudRequestOptions = {}): Promise<Response> {
     const { method = "GET", useAuth = true } = options;
-    if (useAuth && !this.#auth.ensureTokenFresh()) throw new Error("Authentication required");
+    if (useAuth && !this.#auth.ensureTokenFresh()) {
+      // With the status of the API's own response, the page shows the same translated text for both.
+      throw Object.assign(new Error("Authentication required"), { httpStatus: 401 });
+    }
     // Every attempt sends this token: a request must not continue in the session of the next user.
     const token = useAuth ? this.#auth.token : "";
     // A repeated POST could create a record twice, so that decision is left to the caller.

@@ -9,11 +9,11 @@ const log = createLogger("auth-service");
 /** The bearer token and its user, kept in step with the credential store. There is no refresh token. */
 export class AuthState {
   readonly #storage: AuthStorage;
-  readonly #onCleared: () => void;
+  readonly #onCleared: (reason: string) => void;
   #token = "";
   #user: AuthUser | null = null;
 
-  constructor(storage: AuthStorage, onCleared: () => void) {
+  constructor(storage: AuthStorage, onCleared: (reason: string) => void) {
     this.#storage = storage;
     this.#onCleared = onCleared;
   }
@@ -66,7 +66,7 @@ export class AuthState {
     log.info("Clearing auth session", { reason, ...tokenLogPayload(this.#token), userEmail });
     this.#token = "";
     this.#user = null;
-    this.#onCleared();
+    this.#onCleared(reason);
     return this.#storage.clear();
   }
 

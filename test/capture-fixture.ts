@@ -31,7 +31,8 @@ export function openCaptureFixture(mode = "640x480@30 YUY2", localMode = false):
   const addon = openCaptureLayer({
     simulation: JSON.stringify({ devices: [{ name: "Scope", modes: [mode] }] }),
   });
-  const settings = new AppSettingsStore("en-GB", folder("user-data"));
+  const userData = folder("user-data");
+  const settings = new AppSettingsStore("en-GB", userData);
   const boxes: MessageBox[] = [];
   const pick = { folder: null as string | null };
   const sent: [EventChannel, unknown][] = [];
@@ -40,7 +41,12 @@ export function openCaptureFixture(mode = "640x480@30 YUY2", localMode = false):
       version: "1.2.3",
       installed: true,
       locale: "en-GB",
-      folders: { documents: folder("documents"), temporary: folder("temporary"), resources: root },
+      folders: {
+        documents: folder("documents"),
+        temporary: folder("temporary"),
+        resources: root,
+        userData,
+      },
       openPath: async () => {},
       dialogs: {
         message: async (box: MessageBox) => {

@@ -33,7 +33,7 @@ export const DEVICE: CameraDescriptor = {
 
 export function fakeCamera(native: Partial<CaptureLayer> = {}): FakeCamera {
   const root = mkdtempSync(join(tmpdir(), "capture-"));
-  const folders = { documents: join(root, "documents"), temporary: join(root, "temporary") };
+  const folders = { documents: join(root, "documents"), userData: join(root, "user-data") };
   for (const folder of Object.values(folders)) mkdirSync(folder);
   const camera: FakeCamera = {
     settings: { language: "en", cameraMirroring: {}, cameraControls: {} },

@@ -57,13 +57,14 @@ function texts(shell: Shell) {
   };
 }
 
-/** Temporary photos cannot be reopened later, so Cancel is the default. */
+/** The next start stores the photos, but only once somebody signs in, so Cancel is the default. */
 async function askAboutUpload(shell: Shell): Promise<boolean> {
   const { text, runtimeText } = texts(shell);
   const answer = await shell.dialogs.message({
     type: "warning",
     title: text("unsavedTitle"),
     message: runtimeText("unsavedMessage"),
+    detail: text("unsavedTemporaryDetail"),
     buttons: [text("commonCancel"), text("databaseLockQuit")],
     defaultButton: 0,
     cancelButton: 0,

@@ -123,8 +123,10 @@ async function startCloud(shell: Shell, config: AppConfig): Promise<void> {
     storageDir: shell.folders.userData,
     appVersion: shell.version,
     setupSecret: sharedState.localStack?.setupSecret,
+    keepRefusedPhotos: (photos) => requireServices().camera.capture.refusedPhotos.keep(photos),
     onSessionLost: handleLostSession,
   });
+  sharedState.cloudService.pendingUploads.deleteStoredPhotos();
   await restoreSignIn(sharedState.cloudService);
   installCloudWebviewCookiePersistence(shell);
 }

@@ -6,6 +6,7 @@ import { PhotoCapture } from "./photo/photo-capture.ts";
 import { SaveFailureNotices } from "./save-failures/save-failure-notices.ts";
 import { CaptureMeasurements } from "./session/capture-measurements.ts";
 import { CaptureSessions } from "./session/capture-sessions.ts";
+import { RefusedPhotos } from "./session/refused-photos.ts";
 import { VideoRecording } from "./video/video-recording.ts";
 import { CaptureJobs } from "./worker/capture-jobs.ts";
 
@@ -17,6 +18,7 @@ export class CameraCaptures {
   readonly photos: PhotoCapture;
   readonly video: VideoRecording;
   readonly measurements: CaptureMeasurements;
+  readonly refusedPhotos: RefusedPhotos;
 
   constructor(camera: CaptureCamera) {
     const clock = systemClock;
@@ -26,6 +28,7 @@ export class CameraCaptures {
       isRecordingInto: (path) => this.video.isRecordingInto(path),
       end: () => this.video.stopVideoRecordingForSessionChange(),
     });
+    this.refusedPhotos = new RefusedPhotos(this.sessions, notices);
     this.video = new VideoRecording(camera, this.sessions, clock);
     this.measurements = new CaptureMeasurements(camera, this.sessions, notices);
     const burst = new CandidateBurst(camera, this.frames, clock);

@@ -11,6 +11,7 @@ import { CLOUD_CONFIG, startTestCloud, type TestCloud, USERS } from "../../../te
 import { MemoryCredentialStore } from "../../../test/cloud/memory-credential-store.ts";
 import { fetchThrough } from "../foundation/network.ts";
 import { type CloudConfig, OrbelleCloudService } from "./cloud-service.ts";
+import type { PendingPhoto } from "./pending-uploads.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "cloud-service-"));
 let cloud: TestCloud;
@@ -308,6 +309,30 @@ describe("an upload", () => {
     expect(bytes.equals(Buffer.from(await (await cloud.gateway.fetch(urls[imageId]!)).arrayBuffer()))).toBe(
       true,
     );
+  });
+
+  test("left by an earlier run counts as refused only if the API itself says that the submission is gone", async () => {
+    const keepRefusedPhotos = vi.fn(async (photos: PendingPhoto[]) => photos);
+    const storageDir = mkdtempSync(join(folder, "user-"));
+    const startSignedIn = async () => {
+      const options = { storageDir, appVersion: "1.2.3", credentialStore: new MemoryCredentialStore() };
+      const service = new OrbelleCloudService(CLOUD_CONFIG, { ...options, keepRefusedPhotos });
+      await service.acceptLocalSessionToken(cloud.tokenFor("eva"));
+      return service.pendingUploads;
+    };
+    const path = join(storageDir, "L2.jpeg");
+    writeFileSync(path, await photo());
+    const metadata = { finger: "L2", captureUuid: randomUUID() };
+    const pending = { id: "c1", path, fileName: "L2.jpeg", metadata, remoteSubmissionId: randomUUID() };
+    await (await startSignedIn()).add(pending);
+
+    cloud.faults.inject(/./, { status: 404 }, Number.POSITIVE_INFINITY);
+    const leftovers = await startSignedIn();
+    await leftovers.storeLeftovers();
+    expect(keepRefusedPhotos).not.toHaveBeenCalled();
+    cloud.faults.reset();
+    await leftovers.storeLeftovers();
+    expect(keepRefusedPhotos.mock.calls).toMatchObject([[[pending]]]);
   });
 
   test("without a sector has no quadrant, and its deletion survives a lost response", async () => {

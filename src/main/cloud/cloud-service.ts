@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { PRODUCT_NAME } from "../../shared/constants.ts";
 import type {
   AppConfig,
@@ -18,7 +17,7 @@ import { userFromClaims } from "./auth/jwt.ts";
 import { requestFirstUser, requestLocalLogin } from "./auth/local-sign-in.ts";
 import { describeEmail, tokenLogPayload, userLogPayload } from "./auth/log-payloads.ts";
 import type { CredentialStore } from "./credential-store.ts";
-import { PendingUploads } from "./pending-uploads.ts";
+import { type PendingPhoto, PendingUploads } from "./pending-uploads.ts";
 import { Organizations } from "./records/organizations.ts";
 import { asRecord } from "./records/responses.ts";
 import { Submissions } from "./records/submissions.ts";
@@ -49,6 +48,8 @@ export interface CloudServiceOptions {
   setupSecret?: string;
   /** Defaults to the operating system's. */
   credentialStore?: CredentialStore;
+  /** Copies photos that can never be stored, and resolves to the photos copied. By default they stay pending. */
+  keepRefusedPhotos?(photos: PendingPhoto[]): Promise<PendingPhoto[]>;
   /** Called when the session ends without a sign-out, because the token has expired or the API rejects it. */
   onSessionLost?(): void;
 }
@@ -57,15 +58,14 @@ export interface CloudServiceOptions {
 export class OrbelleCloudService {
   readonly workspace: Workspace;
   readonly submissions: Submissions;
-  /** In local mode only. */
-  readonly pendingUploads: PendingUploads | undefined;
+  readonly pendingUploads: PendingUploads;
   readonly #config: CloudConfig;
   readonly #setupSecret: string | undefined;
   readonly #auth: AuthState;
   readonly #api: ApiClient;
 
   constructor(config: CloudConfig, options: CloudServiceOptions) {
-    const { storageDir, appVersion, credentialStore } = options;
+    const { storageDir, appVersion, credentialStore, keepRefusedPhotos = async () => [] } = options;
     this.#config = config;
     this.#setupSecret = options.setupSecret;
     const serviceName = this.isLocalLoginEnabled()
@@ -80,11 +80,17 @@ export class OrbelleCloudService {
     const organizations = new Organizations(this.#api);
     this.workspace = new Workspace(this.#api, organizations);
     this.submissions = new Submissions(this.#api, organizations);
-    if (config.localMode) {
-      this.pendingUploads = new PendingUploads(join(storageDir, "pending-uploads"), this.submissions);
-    }
-
     const { apiURL, webApplicationURL, useLocalLogin, localMode } = config;
+    this.pendingUploads = new PendingUploads({
+      storageDir,
+      submissions: this.submissions,
+      account: () => (localMode ? {} : { apiURL, userId: this.#auth.lastUserId }),
+      keepRefusedPhotos: async (photos) => {
+        // Throws if a gateway responds with 404 to every request because the API behind it is down.
+        await organizations.list();
+        return keepRefusedPhotos(photos);
+      },
+    });
     log.info("OrbelleCloudService initialized", {
       apiURL,
       webApplicationURL,
@@ -128,11 +134,12 @@ export class OrbelleCloudService {
     try {
       await this.#api.requestJson("admin/users/self/roles");
       log.info("Auth token validation succeeded");
-      void this.pendingUploads?.storeLeftovers();
       return true;
     } catch (error) {
       log.warn("Auth token validation failed", describeError(error));
       return false;
+    } finally {
+      if (this.#auth.token) void this.pendingUploads.storeLeftovers();
     }
   }
 
@@ -215,7 +222,7 @@ export class OrbelleCloudService {
 
   async #signIn(token: string, user: AuthUser, account?: string): Promise<LoginResult> {
     const tokenStored = await this.#auth.signIn(token, user, account);
-    void this.pendingUploads?.storeLeftovers();
+    void this.pendingUploads.storeLeftovers();
     return { ...this.getSession(), tokenStored, cancelled: false };
   }
 }

@@ -1,89 +1,174 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, rmSync } from "node:fs";
+import { rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { atomicWriteFile, makeFolderSync, removeFile } from "../foundation/atomic-file.ts";
 import { readJsonFile } from "../foundation/json-file.ts";
+import { temporaryCaptureRoot } from "../foundation/session-utils.ts";
+import { HttpStatusError, hasHttpStatus } from "./api/http.ts";
 import type { Submissions, UploadedCapture } from "./records/submissions.ts";
 
 const log = createLogger("pending-uploads");
+const RETRY_MS = 60_000;
 
 export interface PendingPhoto extends UploadedCapture {
   remoteSubmissionId?: string | null;
   remoteOrganizationId?: string | null;
 }
 
+/** Written to each entry: a photo goes only to the cloud that it was taken for. */
+interface Account {
+  /** Undefined in local mode, whose URL changes with every start. */
+  apiURL?: string;
+  /** Undefined in local mode, which has one user. */
+  userId?: string;
+}
+
+interface PendingUploadsOptions {
+  /** The user-data folder. */
+  storageDir: string;
+  submissions: Pick<Submissions, "uploadSubmissionImage">;
+  /** The cloud in use, and the user who is signed in or was last. */
+  account(): Account;
+  /** Copies photos to where the user finds them, and tells the user. Resolves to the photos copied. */
+  keepRefusedPhotos(photos: PendingPhoto[]): Promise<PendingPhoto[]>;
+}
+
 /**
  * A journal of the photos that were taken for a submission and are not stored yet, one file for each photo.
- * The page's upload queue does not survive a crash; the next run stores what the journal still lists.
- * No method fails: a problem with the journal must not affect a capture or a sign-in.
+ * The page's upload queue ends with the program; the next run stores what the journal still lists.
  */
 export class PendingUploads {
-  readonly #folder: string;
-  readonly #submissions: Pick<Submissions, "uploadSubmissionImage">;
+  readonly #options: PendingUploadsOptions;
+  readonly #journal: string;
+  readonly #photos: string;
   /** The entries of earlier runs. Those of this run belong to the page's queue. */
   readonly #leftovers: Set<string>;
+  #lastPass: Promise<void> = Promise.resolve();
+  #retry: NodeJS.Timeout | undefined;
 
-  constructor(folder: string, submissions: Pick<Submissions, "uploadSubmissionImage">) {
-    this.#folder = folder;
-    this.#submissions = submissions;
-    this.#leftovers = new Set(listFiles(folder));
+  constructor(options: PendingUploadsOptions) {
+    this.#options = options;
+    this.#journal = join(options.storageDir, "pending-uploads");
+    this.#photos = temporaryCaptureRoot(options.storageDir);
+    this.#leftovers = new Set(filesIn(this.#journal, ".json"));
   }
 
-  /** Ignores a photo that was taken for a session folder. */
-  add(photo: PendingPhoto): void {
+  /** Resolves once the entry is on the disk. Ignores a photo that was taken for a session folder. */
+  async add(photo: PendingPhoto): Promise<void> {
     if (!photo.remoteSubmissionId) return;
+    makeFolderSync(this.#journal, 0o700);
+    await atomicWriteFile(this.#entryOf(photo), JSON.stringify({ ...photo, ...this.#options.account() }));
+  }
+
+  /** Call when the photo has been stored, or deleted by the user. Never rejects. */
+  remove(photo: Pick<PendingPhoto, "path">): Promise<void> {
+    return this.#removeEntry(this.#entryOf(photo));
+  }
+
+  /**
+   * Deletes the photos without an entry. The page shows a stored photo until the examination ends, so the file
+   * outlives its entry. Call before the first photo is taken.
+   */
+  deleteStoredPhotos(): void {
+    if (!existsSync(this.#photos)) return;
     try {
-      mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
-      writeFileSync(this.#entryPath(photo), JSON.stringify(photo), { mode: 0o600 });
+      // Throws if the journal cannot be read; otherwise every photo would count as stored.
+      const unsaved = new Set(readdirSync(this.#journal).map((name) => basename(name, ".json")));
+      for (const name of readdirSync(this.#photos))
+        if (!unsaved.has(name)) rmSync(join(this.#photos, name), { recursive: true, force: true });
     } catch (error) {
-      log.warn("Could not record a pending upload", describeError(error));
+      log.warn("Could not delete the stored photos of earlier runs", describeError(error));
     }
   }
 
-  markStored(photo: PendingPhoto): void {
-    removeEntry(this.#entryPath(photo));
+  /** Call after a sign-in. Never rejects. */
+  storeLeftovers(): Promise<void> {
+    this.#lastPass = this.#lastPass
+      .then(() => this.#storeAll())
+      .catch((error: unknown) =>
+        log.warn("Could not store the photos of earlier runs", describeError(error)),
+      );
+    return this.#lastPass;
   }
 
-  /** Call after a sign-in. A photo that is refused, perhaps to this user only, is tried again at the next call. */
-  async storeLeftovers(): Promise<void> {
-    for (const entry of [...this.#leftovers]) {
-      // A concurrent call has taken the entry.
-      if (!this.#leftovers.delete(entry)) continue;
-      const photo = readJsonFile(entry) as PendingPhoto | undefined;
-      try {
-        // The file is gone when the user removed or discarded the photo.
-        if (photo?.remoteSubmissionId && existsSync(photo.path)) {
-          const { remoteSubmissionId: submissionId, remoteOrganizationId: organizationId } = photo;
-          await this.#submissions.uploadSubmissionImage({ submissionId, organizationId }, photo);
+  async #storeAll(): Promise<void> {
+    clearTimeout(this.#retry);
+    const { submissions, account, keepRefusedPhotos } = this.#options;
+    const refused = new Map<PendingPhoto, string>();
+    for (const entry of this.#leftovers) {
+      const photo = this.#read(entry);
+      const { path, remoteSubmissionId: submissionId, remoteOrganizationId: organizationId } = photo;
+      if (!existsSync(path)) {
+        log.error("The file of a photo that was not stored is missing", { entry, path });
+        await this.#removeEntry(entry);
+      } else if (!submissionId) {
+        refused.set(photo, entry);
+      } else if (photo.apiURL !== account().apiURL) {
+        log.info("Kept a photo that was taken for another cloud", { entry, apiURL: photo.apiURL });
+      } else {
+        try {
+          await submissions.uploadSubmissionImage({ submissionId, organizationId }, photo);
           log.info("Stored a photo of an earlier run", { submissionId, captureId: photo.id });
+          await this.#delete(entry, path);
+        } catch (error) {
+          log.warn("Could not store a photo of an earlier run", describeError(error));
+          if (isFinalRefusal(error, photo.userId === account().userId)) refused.set(photo, entry);
+          if (Object(error).retryable !== true) continue;
+          this.#retry = setTimeout(() => void this.storeLeftovers(), RETRY_MS).unref();
+          break;
         }
-        removeEntry(entry);
-      } catch (error) {
-        log.warn("Could not store a photo of an earlier run", describeError(error));
-        this.#leftovers.add(entry);
       }
     }
+    if (refused.size === 0) return;
+    for (const photo of await keepRefusedPhotos([...refused.keys()]))
+      await this.#delete(refused.get(photo)!, photo.path);
+  }
+
+  /** The name of a damaged entry still tells where its photo is. */
+  #read(entry: string): PendingPhoto & Account {
+    const photo = readJsonFile(entry) as (PendingPhoto & Account) | undefined;
+    if (photo?.path) return photo;
+    const [path = ""] = filesIn(join(this.#photos, basename(entry, ".json")), ".jpeg");
+    return { id: path, path, fileName: basename(path), metadata: {} };
+  }
+
+  async #delete(entry: string, path: string): Promise<void> {
+    await this.#removeEntry(entry);
+    await rm(path)
+      .then(() => rmdir(dirname(path)))
+      .catch((error: unknown) => log.warn("Could not delete a stored photo", describeError(error)));
+  }
+
+  async #removeEntry(entry: string): Promise<void> {
+    this.#leftovers.delete(entry);
+    await removeFile(entry).catch((error: unknown) =>
+      log.warn("Could not remove a pending upload", describeError(error)),
+    );
   }
 
   /** Each temporary photo has a folder of its own, whose name sorts by time. */
-  #entryPath({ path }: PendingPhoto): string {
-    return join(this.#folder, `${basename(dirname(path))}.json`);
+  #entryOf({ path }: Pick<PendingPhoto, "path">): string {
+    return join(this.#journal, `${basename(dirname(path))}.json`);
   }
 }
 
-function listFiles(folder: string): string[] {
+/**
+ * Whether no later attempt can succeed. The API responds with 404 to a user without access, too, so only a response to
+ * the photo's own user tells that the submission is gone.
+ */
+function isFinalRefusal(error: unknown, isOwnUser: boolean): boolean {
+  const isPictureInvalid = error instanceof HttpStatusError && error.code?.startsWith("IMAGE_");
+  return isPictureInvalid || (isOwnUser && hasHttpStatus(error, 404, 410));
+}
+
+function filesIn(folder: string, extension: string): string[] {
   try {
     return readdirSync(folder)
+      .filter((name) => name.endsWith(extension))
       .sort()
       .map((name) => join(folder, name));
   } catch {
     return [];
-  }
-}
-
-function removeEntry(path: string): void {
-  try {
-    rmSync(path, { force: true });
-  } catch (error) {
-    log.warn("Could not remove a pending upload", describeError(error));
   }
 }

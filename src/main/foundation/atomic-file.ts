@@ -37,9 +37,20 @@ export function flushFolderSync(path: string): void {
   syncDisk.flushFolder(path);
 }
 
+/** Deletes a file for good: a power cut does not bring it back. Ignores a missing file. */
+export async function removeFile(path: string): Promise<void> {
+  try {
+    await fs.promises.rm(path);
+  } catch (error) {
+    if (isMissing(error)) return;
+    throw error;
+  }
+  await asyncDisk.flushFolder(dirname(path));
+}
+
 /** Creates a folder and its missing parents, and flushes each new directory entry. */
-export function makeFolderSync(path: string): void {
-  const first = fs.mkdirSync(path, { recursive: true });
+export function makeFolderSync(path: string, mode?: number): void {
+  const first = fs.mkdirSync(path, { recursive: true, mode });
   for (let made = path; first && made.length >= first.length; made = dirname(made))
     flushFolderSync(dirname(made));
 }

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   createSessionFolder,
@@ -58,9 +58,10 @@ test("a custom root is created, or skipped if it is not a folder", () => {
   const chosen = createSessionFolder(app, ` ${join(root, "new/place")} `);
   expect(chosen).toBe(join(root, "new/place", name));
   expect(existsSync(chosen)).toBe(true);
-  expect(createSessionFolder(app, join(root, "new/place"))).toBe(chosen);
+  // A second session in the same second may be another patient's.
+  expect(createSessionFolder(app, join(root, "new/place"))).toBe(`${chosen}_2`);
   writeFileSync(join(root, "file"), "");
   for (const override of [join(root, "file"), " ", null]) {
-    expect(createSessionFolder(app, override)).toBe(join(root, "documents/Vistrel", name));
+    expect(dirname(createSessionFolder(app, override))).toBe(join(root, "documents/Vistrel"));
   }
 });

@@ -48,11 +48,21 @@ export function defaultSessionBaseFolder(app: UserFolders): string {
   return isUsable(folder) ? folder : documents;
 }
 
-/** Throws when the folder cannot be created. */
+/**
+ * Holds one folder for each photo that goes straight into a submission. It lies in the user-data folder because the
+ * system's temporary folder can be emptied at every start, which would delete photos that are not stored yet.
+ */
+export function temporaryCaptureRoot(userDataFolder: string): string {
+  return join(userDataFolder, "Vistrel_TemporaryCaptures");
+}
+
+/** Always a new folder, since each belongs to one patient. Throws when the folder cannot be created. */
 export function createSessionFolder(app: UserFolders, override?: string | null): string {
   const chosen = override?.trim() ? resolve(override.trim()) : null;
   const root = chosen && isUsable(chosen) ? chosen : defaultSessionBaseFolder(app);
-  const folder = join(root, `Vistrel_Session_${formatDateForPath(new Date())}`);
+  const path = join(root, `Vistrel_Session_${formatDateForPath(new Date())}`);
+  let folder = path;
+  for (let n = 2; existsSync(folder); n++) folder = `${path}_${n}`;
   makeFolderSync(folder);
   return folder;
 }

@@ -1,3 +1,4 @@
+import type { CaptureRequest } from "../../../shared/contract/index.ts";
 import { requireServices } from "../../runtime/services.ts";
 import type { Handlers } from "../gate.ts";
 
@@ -7,21 +8,25 @@ export function captureHandlers() {
   return {
     "camera:capture": async (request) => {
       const { camera, cloud } = requireServices();
-      const photo = await camera.capture.photos.capturePhoto({
+      const photo: CaptureRequest = {
         finger: request?.finger || "L2",
         fingerSector: request?.fingerSector || "A",
         storageMode: request?.storageMode === "temporary" ? "temporary" : "session",
         triggerQualityAssessment: request?.triggerQualityAssessment ?? null,
         destination: request?.destination,
-      });
-      cloud.pendingUploads?.add(photo);
-      return photo;
+      };
+      return camera.capture.photos.capturePhoto(photo, (saved) => cloud.pendingUploads.add(saved));
     },
     "camera:recording-start": (options) => capture().video.startVideoRecording(options),
     "camera:recording-stop": () => capture().video.stopVideoRecording(),
     "camera:recording-status": () => capture().video.videoRecordingStatus(),
 
-    "capture:remove": (request) => capture().sessions.removeCapture(request),
+    "capture:remove": async (request) => {
+      const { camera, cloud } = requireServices();
+      const result = await camera.capture.sessions.removeCapture(request);
+      if (result.removed && request?.path) await cloud.pendingUploads.remove({ path: request.path });
+      return result;
+    },
     "capture:save-measurements": (request) =>
       capture().measurements.saveCaptureMeasurements(request ?? { measurements: [] }),
   } satisfies Partial<Handlers>;

@@ -35,6 +35,6 @@ export async function uploadCapture(request: Partial<ImageUploadRequest>): Promi
   );
   if (!capture) throw new Error("Capture not found");
   const result = await cloud.submissions.uploadSubmissionImage(request, capture);
-  cloud.pendingUploads?.markStored(capture);
+  await cloud.pendingUploads.remove(capture);
   return result;
 }

@@ -157,6 +157,14 @@ test("a photo that cannot be saved is reported in a dialog and to the page, with
   expect(camera.boxes).toHaveLength(1);
 });
 
+test("a photo that cannot be protected against a crash counts as not saved", async () => {
+  const cause = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  const taken = photos.capturePhoto({ ...request, storageMode: "temporary" }, () => Promise.reject(cause));
+  await expect(taken).rejects.toMatchObject({ cause });
+  expect(camera.boxes).toMatchObject([{ title: "Photo Could Not Be Saved" }]);
+  expect(sessions.sessionInfo().captures).toEqual([]);
+});
+
 test.each([
   ["a full disk", { code: "ENOSPC" }, "ExpectedUserError"],
   ["a fault of the program", {}, "Error"],

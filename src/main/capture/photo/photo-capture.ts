@@ -34,6 +34,9 @@ interface PhotoCaptureParts {
   clock: Clock;
 }
 
+/** Records where the photo belongs, in case the program ends before it is stored there. */
+type ProtectPhoto = (photo: CaptureRecord) => Promise<void>;
+
 /** Turns one press of the button into one photo. Its record exists only once the file is safe on the disk. */
 export class PhotoCapture {
   readonly #parts: PhotoCaptureParts;
@@ -43,8 +46,12 @@ export class PhotoCapture {
     this.#parts = parts;
   }
 
-  async capturePhoto(request: CaptureRequest): Promise<CaptureRecord> {
-    const photo = this.#capture(request);
+  /** `protect` runs before the page hears of the photo. If it rejects, the photo counts as not saved. */
+  async capturePhoto(
+    request: CaptureRequest,
+    protect: ProtectPhoto = async () => {},
+  ): Promise<CaptureRecord> {
+    const photo = this.#capture(request, protect);
     this.#running.add(photo);
     return photo.finally(() => this.#running.delete(photo));
   }
@@ -54,7 +61,7 @@ export class PhotoCapture {
     await Promise.race([Promise.allSettled(this.#running), this.#parts.clock.wait(FINISH_TIMEOUT_MS)]);
   }
 
-  async #capture(request: CaptureRequest): Promise<CaptureRecord> {
+  async #capture(request: CaptureRequest, protect: ProtectPhoto): Promise<CaptureRecord> {
     const { camera, burst, sessions, clock } = this.#parts;
     const startedAt = clock.monotonic();
     const { selectedCamera: device, cameraSessionId } = camera;
@@ -99,12 +106,8 @@ export class PhotoCapture {
 
     const payload = { ...metadata, timestamp: new Date(clock.now()).toISOString() };
     const [capture, processingAndSaveMs] = await this.#timed(() =>
-      this.#save(session, request.storageMode, { candidates, bestMomentEnabled, payload }),
+      this.#save(session, request, { candidates, bestMomentEnabled, payload }, protect),
     );
-    if (request.destination) {
-      capture.remoteSubmissionId = request.destination.remoteSubmissionId;
-      capture.remoteOrganizationId = request.destination.remoteOrganizationId;
-    }
     sessions.add(session, capture);
     log.info("Capture saved", {
       captureId: capture.id,
@@ -163,8 +166,9 @@ export class PhotoCapture {
 
   async #save(
     session: CaptureSession,
-    requestedMode: CaptureRequest["storageMode"],
+    { storageMode: requestedMode, destination }: CaptureRequest,
     photo: Pick<CaptureJob, "candidates" | "bestMomentEnabled" | "payload">,
+    protect: ProtectPhoto,
   ): Promise<CaptureRecord> {
     const { camera, sessions, jobs, notices } = this.#parts;
     const storageMode = requestedMode === "temporary" ? "temporary" : "session";
@@ -176,10 +180,16 @@ export class PhotoCapture {
           : sessions.ensureFolder(session, "Capture session folder created");
       const sessionPath = storageMode === "temporary" ? "" : outputDirectory;
       const { appVersion } = camera;
-      return await jobs.runCaptureJob(
+      const capture = await jobs.runCaptureJob(
         { ...photo, sessionPath, outputDirectory, storageMode, appVersion },
         buffersOf(photo.candidates),
       );
+      if (destination) {
+        capture.remoteSubmissionId = destination.remoteSubmissionId;
+        capture.remoteOrganizationId = destination.remoteOrganizationId;
+      }
+      await protect(capture);
+      return capture;
     } catch (cause) {
       throw await notices.notifyCaptureSaveFailure(cause, outputDirectory);
     }

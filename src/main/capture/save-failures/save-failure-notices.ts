@@ -7,14 +7,16 @@ import { captureSaveErrorMessageKey, classifyCaptureSaveError } from "./capture-
 
 const log = createLogger("camera-service");
 
+type NoticesCamera = Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore" | "localMode">;
+
 /**
  * Reports a failed save in a modal dialog. Once the user has closed the dialog, each method resolves with the error
  * to throw, which has the dialog's message. Only a failure of unknown cause goes to the crash reporter.
  */
 export class SaveFailureNotices {
-  readonly #camera: Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore">;
+  readonly #camera: NoticesCamera;
 
-  constructor(camera: Pick<CaptureCamera, "app" | "mainWindow" | "settingsStore">) {
+  constructor(camera: NoticesCamera) {
     this.#camera = camera;
   }
 
@@ -24,7 +26,7 @@ export class SaveFailureNotices {
     const text = this.#texts();
     const message = text(captureSaveErrorMessageKey(kind));
     const folder = outputDirectory || text("captureSaveLocationUnknown");
-    await this.#show("photo", {
+    await this.#show("photo-save", {
       title: text("captureSaveErrorTitle"),
       message,
       detail: fillText(text("captureSaveLocationDetail"), { folder }),
@@ -39,13 +41,25 @@ export class SaveFailureNotices {
     const text = this.#texts();
     const isTooLarge = error instanceof ExifTooLargeError;
     const message = text(isTooLarge ? "measurementSaveTooLargeMessage" : "measurementSaveErrorMessage");
-    await this.#show("measurement", {
+    await this.#show("measurement-save", {
       title: text("measurementSaveErrorTitle"),
       message,
       detail: fillText(text("measurementSaveErrorDetail"), { path }),
       ok: text("commonOk"),
     });
     return saveError(message, error, isTooLarge || kind !== "unknown");
+  }
+
+  /** For photos that were moved because their capillaroscopy no longer takes them. */
+  async notifyRefusedPhotos(folders: string[]): Promise<void> {
+    const text = this.#texts();
+    const detail = this.#camera.localMode ? "refusedPhotosDetailLocal" : "refusedPhotosDetail";
+    await this.#show("refused photo", {
+      title: text("unsavedTitle"),
+      message: text("refusedPhotosMessage"),
+      detail: fillText(text(detail), { folder: folders.join("\n") }),
+      ok: text("commonOk"),
+    });
   }
 
   #texts(): (key: MainTextKey) => string {
@@ -68,7 +82,7 @@ export class SaveFailureNotices {
         cancelButton: 0,
       });
     } catch (error) {
-      log.warn(`Could not show ${subject}-save warning dialog`, describeError(error));
+      log.warn(`Could not show ${subject} warning dialog`, describeError(error));
     }
   }
 }

@@ -12,6 +12,7 @@ export class AuthState {
   readonly #onCleared: (reason: string) => void;
   #token = "";
   #user: AuthUser | null = null;
+  #lastUserId = "";
 
   constructor(storage: AuthStorage, onCleared: (reason: string) => void) {
     this.#storage = storage;
@@ -25,6 +26,11 @@ export class AuthState {
 
   get user(): AuthUser | null {
     return this.#user;
+  }
+
+  /** Identifies the user who is signed in or, after the end of the session, who was. */
+  get lastUserId(): string {
+    return this.#lastUserId;
   }
 
   /** Restores the session of an earlier run, without using the network. */
@@ -73,6 +79,7 @@ export class AuthState {
   #set(token: string, user: AuthUser): void {
     this.#token = token;
     this.#user = user;
+    this.#lastUserId = user.sub || user.email;
     log.info("Auth token set in memory", tokenLogPayload(token));
   }
 }

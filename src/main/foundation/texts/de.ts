@@ -36,6 +36,13 @@ export const de: MainTexts = {
   unsavedOpenSessionFolder: "Sitzungsordner öffnen",
   unsavedExitWithoutSaving: "Beenden und später hochladen",
   unsavedExitWithoutSavingLocal: "Beenden und später speichern",
+  unsavedTemporaryDetail:
+    "Sie bleiben auf diesem Computer. Das Programm sichert sie nach dem nächsten Start, sobald Sie angemeldet sind.",
+  refusedPhotosMessage:
+    "Einige Fotos einer früheren Untersuchung konnten nicht gesichert werden. Die zugehörige Kapillaroskopie existiert nicht mehr oder nimmt sie nicht an.",
+  refusedPhotosDetail:
+    "Die Fotos liegen jetzt in diesem Ordner:\n{folder}\n\nUm sie als neue Kapillaroskopie hochzuladen, wählen Sie „Vorhandene Sitzung öffnen“.",
+  refusedPhotosDetailLocal: "Die Fotos liegen jetzt in diesem Ordner:\n{folder}",
   openExistingSessionFolderTitle: "Vorhandenen Sitzungsordner öffnen",
   chooseDefaultSessionFolderTitle: "Standardordner für Sitzungen wählen",
   calibrationPickImageTitle: "Kalibrierbild wählen",

@@ -34,6 +34,13 @@ export const en = {
   unsavedOpenSessionFolder: "Open Session Folder",
   unsavedExitWithoutSaving: "Exit And Upload Later",
   unsavedExitWithoutSavingLocal: "Exit And Save Later",
+  unsavedTemporaryDetail:
+    "They stay on this computer. The program stores them after its next start, once you are signed in.",
+  refusedPhotosMessage:
+    "Some photos of an earlier examination could not be stored. Their capillaroscopy no longer exists or does not accept them.",
+  refusedPhotosDetail:
+    "The photos are now in this folder:\n{folder}\n\nTo upload them as a new capillaroscopy, choose “Open Existing Session”.",
+  refusedPhotosDetailLocal: "The photos are now in this folder:\n{folder}",
   openExistingSessionFolderTitle: "Open Existing Session Folder",
   chooseDefaultSessionFolderTitle: "Choose Default Session Folder",
   calibrationPickImageTitle: "Select Calibration Image",

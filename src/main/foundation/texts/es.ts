@@ -35,6 +35,13 @@ export const es: MainTexts = {
   unsavedOpenSessionFolder: "Abrir la carpeta de la sesión",
   unsavedExitWithoutSaving: "Salir y subir más tarde",
   unsavedExitWithoutSavingLocal: "Salir y guardar más tarde",
+  unsavedTemporaryDetail:
+    "Permanecen en este equipo. El programa las guardará tras el próximo inicio, cuando haya iniciado sesión.",
+  refusedPhotosMessage:
+    "Algunas fotos de un examen anterior no se pudieron guardar. Su capilaroscopia ya no existe o no las acepta.",
+  refusedPhotosDetail:
+    "Las fotos están ahora en esta carpeta:\n{folder}\n\nPara subirlas como una nueva capilaroscopia, elija «Abrir sesión existente».",
+  refusedPhotosDetailLocal: "Las fotos están ahora en esta carpeta:\n{folder}",
   openExistingSessionFolderTitle: "Abrir una carpeta de sesión existente",
   chooseDefaultSessionFolderTitle: "Elegir la carpeta de sesiones predeterminada",
   calibrationPickImageTitle: "Seleccionar la imagen de calibración",

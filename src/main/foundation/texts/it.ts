@@ -35,6 +35,13 @@ export const it: MainTexts = {
   unsavedOpenSessionFolder: "Apri cartella della sessione",
   unsavedExitWithoutSaving: "Esci e carica più tardi",
   unsavedExitWithoutSavingLocal: "Esci e salva più tardi",
+  unsavedTemporaryDetail:
+    "Restano su questo computer. Il programma le archivia dopo il prossimo avvio, una volta effettuato l'accesso.",
+  refusedPhotosMessage:
+    "Alcune foto di un esame precedente non sono state archiviate. La loro capillaroscopia non esiste più o non le accetta.",
+  refusedPhotosDetail:
+    "Le foto si trovano ora in questa cartella:\n{folder}\n\nPer caricarle come nuova capillaroscopia, scegliere «Apri sessione esistente».",
+  refusedPhotosDetailLocal: "Le foto si trovano ora in questa cartella:\n{folder}",
   openExistingSessionFolderTitle: "Apri una cartella di sessione esistente",
   chooseDefaultSessionFolderTitle: "Scegli la cartella predefinita delle sessioni",
   calibrationPickImageTitle: "Seleziona l'immagine di calibrazione",

@@ -35,6 +35,13 @@ export const sk: MainTexts = {
   unsavedOpenSessionFolder: "Otvoriť priečinok sedenia",
   unsavedExitWithoutSaving: "Ukončiť a nahrať neskôr",
   unsavedExitWithoutSavingLocal: "Ukončiť a uložiť neskôr",
+  unsavedTemporaryDetail:
+    "Zostanú v tomto počítači. Program ich uloží po ďalšom spustení, keď sa prihlásite.",
+  refusedPhotosMessage:
+    "Niektoré fotografie zo staršieho vyšetrenia sa nepodarilo uložiť. Ich kapilaroskopia už neexistuje alebo ich neprijíma.",
+  refusedPhotosDetail:
+    "Fotografie sú teraz v tomto priečinku:\n{folder}\n\nAk ich chcete nahrať ako novú kapilaroskopiu, zvoľte „Otvoriť existujúce sedenie“.",
+  refusedPhotosDetailLocal: "Fotografie sú teraz v tomto priečinku:\n{folder}",
   openExistingSessionFolderTitle: "Otvoriť existujúci priečinok sedenia",
   chooseDefaultSessionFolderTitle: "Vybrať predvolený priečinok sedení",
   calibrationPickImageTitle: "Vybrať kalibračný obrázok",

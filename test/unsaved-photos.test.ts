@@ -1,0 +1,83 @@
+// Photos that the cloud has not stored when the program ends, through the whole program.
+import { createHash } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { FingerSector, FingerType } from "../src/shared/constants.ts";
+import { type CloudProgram, startTestCloud, type TestCloud } from "./cloud/index.ts";
+import { webApp } from "./local-program.ts";
+import { SMALL_MICROSCOPE, selectPosition, takePhoto, waitForLivePicture } from "./steps.ts";
+
+const IMAGE_UPLOAD = /^POST .*\/images\//;
+
+let cloud: TestCloud;
+let program: CloudProgram;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+});
+afterAll(() => cloud.stop());
+
+/** Empties the temporary folder, as a boot does. */
+async function restartAfterPowerCut() {
+  program.process.kill("SIGKILL");
+  await program.ended;
+  const temporary = join(program.home, "tmp");
+  rmSync(temporary, { recursive: true, force: true, maxRetries: 10 });
+  mkdirSync(temporary);
+  program = await program.restart();
+}
+
+/** Takes a photo for the capillaroscopy while the cloud refuses uploads. Returns the checksum of the file. */
+async function photographDuringOutage(name: string, finger: FingerType, sector: FingerSector) {
+  const { page } = program;
+  await page.locator("#modeCloudTab").click();
+  await webApp(page).getByRole("link", { name }).click();
+  await webApp(page).getByRole("button", { name: "Add photos" }).click();
+  await waitForLivePicture(page);
+  await selectPosition(page, finger, sector);
+  const { path } = await takePhoto(page);
+  await page.locator(".capture-card.upload-failed").waitFor();
+  return checksum(path);
+}
+
+const checksum = (path: string) => createHash("sha256").update(readFileSync(path)).digest("hex");
+
+async function storedPhotos(): Promise<string[]> {
+  const rows = await cloud.api.sql<{ record: string; file: string }>(
+    `SELECT concat_ws(' ', patient_id, name, image_type, quadrant) AS record,
+       submission_id || '/' || images.id || '.jpg' AS file
+     FROM images JOIN submissions ON submissions.id = submission_id ORDER BY patient_id`,
+  );
+  return rows.map(({ record, file }) => `${record} ${checksum(join(cloud.api.filesDir, file))}`);
+}
+
+test("after an outage and power cuts, each photo is in its own record or, if that is gone, in a session folder", async () => {
+  const eva = await cloud.client("eva");
+  for (const [patientId, name] of [
+    ["P-1", "Monday"],
+    ["P-2", "Tuesday"],
+    ["P-3", "Wednesday"],
+  ] as const) {
+    await eva.workspace.createPatient({ patientId });
+    await eva.submissions.createSubmission({ patientId, name });
+  }
+  cloud.faults.inject(IMAGE_UPLOAD, "reset", Number.POSITIVE_INFINITY);
+  const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false, lastUiMode: "cloud" };
+  program = await cloud.startProgram({ signedInAs: "eva", env: SMALL_MICROSCOPE, settings });
+  const monday = await photographDuringOutage("Monday", "L4", "C");
+  await restartAfterPowerCut();
+  const tuesday = await photographDuringOutage("Tuesday", "R2", "B");
+  await restartAfterPowerCut();
+  const wednesday = await photographDuringOutage("Wednesday", "R3", "A");
+  expect(await storedPhotos()).toEqual([]);
+
+  await cloud.api.sql("DELETE FROM submissions WHERE name = 'Wednesday'");
+  cloud.faults.reset();
+  await restartAfterPowerCut();
+  await expect.poll(storedPhotos).toEqual([`P-1 Monday L4 C ${monday}`, `P-2 Tuesday R2 B ${tuesday}`]);
+  await expect.poll(() => readdirSync(join(program.userData, "Vistrel_TemporaryCaptures"))).toEqual([]);
+  const [session] = readdirSync(join(program.home, "Vistrel"));
+  const [photo] = readdirSync(join(program.home, "Vistrel", session!));
+  expect(photo).toMatch(/^R3_A_/);
+  expect(checksum(join(program.home, "Vistrel", session!, photo!))).toBe(wednesday);
+});

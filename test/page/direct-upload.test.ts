@@ -189,6 +189,12 @@ it.each(["#discardCaptureButton", "#modeCloudTab"])(
     await settled();
     const message = expect.stringMatching(/^Photos not saved: 1 \(R3\/B\).* deleted for good/s);
     expect(asked("showConfirmDialog")).toEqual([{ title: "Finish", message, defaultToCancel: true }]);
+    await page.getByRole("button", { name: "Delete: new-1.jpeg" }).click();
+    await settled();
+    expect(asked("showConfirmDialog")[1]).toMatchObject({
+      message: expect.stringContaining("permanently"),
+      defaultToCancel: true,
+    });
     expect(asked("removeCapture")).toEqual([]);
     answers.showConfirmDialog = true;
     await page.locator(button).click();

@@ -30,7 +30,8 @@ function confirmCaptureRemoval(capture: PageCapture): Promise<boolean> {
   const name = safeString(capture.fileName);
   if (captureIsVideo(capture)) return askToConfirm("deleteVideoTitle", "deleteVideoConfirm", { name });
   if (capture.remoteImageId) return askToConfirm("deletePhotoTitle", "deleteRemoteCaptureConfirm");
-  if (isApiBackedCaptureMode()) return askToConfirm("removeCaptureTitle", "deleteTemporaryCaptureConfirm");
+  if (isApiBackedCaptureMode())
+    return askToConfirm("removeCaptureTitle", "deleteTemporaryCaptureConfirm", {}, { defaultToCancel: true });
   return askToConfirm("deletePhotoTitle", "deletePhotoConfirm", { name });
 }
 

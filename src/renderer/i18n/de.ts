@@ -387,8 +387,7 @@ export const I18N_DE: TextTable = {
     "Warten Sie mit dem Schließen, bis das aktuelle Foto hochgeladen ist.",
   deleteRemoteCaptureConfirm:
     "Dieses Foto endgültig aus der Kapillaroskopie löschen? Das lässt sich nicht rückgängig machen.",
-  deleteTemporaryCaptureConfirm:
-    "Diese Aufnahme aus der Ansicht entfernen? Sie wurde noch nicht gespeichert.",
+  deleteTemporaryCaptureConfirm: "Dieses Foto endgültig löschen? Es wurde noch nicht gespeichert.",
   autoAdvanceFingerSector: "Automatisch weiterschalten",
   captureButtonDisabledNoCamera: "Wählen Sie zuerst eine Kamera",
   captureButtonDisabledInFlight: "Aufnahme läuft",

@@ -318,7 +318,7 @@ export const I18N_EN = {
     "Photos not saved: {count} ({positions})\n\nIf you continue, they will be deleted for good. Cancel shows the first of them, so that you can retry.",
   finishCapillaroscopyUploadInProgress: "Wait for the current photo upload to finish before closing.",
   deleteRemoteCaptureConfirm: "Delete this photo permanently from the capillaroscopy? This cannot be undone.",
-  deleteTemporaryCaptureConfirm: "Remove this capture from the capture screen? It has not been stored yet.",
+  deleteTemporaryCaptureConfirm: "Delete this photo permanently? It has not been stored yet.",
   autoAdvanceFingerSector: "Auto-advance finger/sector",
   captureButtonDisabledNoCamera: "Select a camera first",
   captureButtonDisabledInFlight: "Capture in progress",

@@ -381,7 +381,7 @@ export const I18N_ES: TextTable = {
   finishCapillaroscopyUploadInProgress: "Espere a que termine de subirse la foto actual antes de cerrar.",
   deleteRemoteCaptureConfirm:
     "¿Eliminar definitivamente esta foto de la capilaroscopia? Esta acción no se puede deshacer.",
-  deleteTemporaryCaptureConfirm: "¿Quitar esta captura de la pantalla de captura? Aún no se ha guardado.",
+  deleteTemporaryCaptureConfirm: "¿Eliminar esta foto definitivamente? Aún no se ha guardado.",
   autoAdvanceFingerSector: "Avance automático de dedo/sector",
   captureButtonDisabledNoCamera: "Seleccione antes una cámara",
   captureButtonDisabledInFlight: "Captura en curso",

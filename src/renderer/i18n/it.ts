@@ -384,8 +384,7 @@ export const I18N_IT: TextTable = {
     "Prima di chiudere, attendere la fine del caricamento della foto attuale.",
   deleteRemoteCaptureConfirm:
     "Eliminare definitivamente questa foto dalla capillaroscopia? L'operazione non può essere annullata.",
-  deleteTemporaryCaptureConfirm:
-    "Togliere questa acquisizione dalla schermata di acquisizione? Non è ancora stata salvata.",
+  deleteTemporaryCaptureConfirm: "Eliminare definitivamente questa foto? Non è ancora stata salvata.",
   autoAdvanceFingerSector: "Avanzamento automatico",
   captureButtonDisabledNoCamera: "Selezionare prima una telecamera",
   captureButtonDisabledInFlight: "Acquisizione in corso",

@@ -369,7 +369,7 @@ export const I18N_SK: TextTable = {
     "Neuložené fotografie: {count} ({positions})\n\nAk budete pokračovať, natrvalo sa vymažú. „Zrušiť“ zobrazí prvú z nich, aby ste mohli uloženie zopakovať.",
   finishCapillaroscopyUploadInProgress: "So zatvorením počkajte, kým sa nahrá súčasná fotografia.",
   deleteRemoteCaptureConfirm: "Natrvalo vymazať túto fotografiu z kapilaroskopie? Tento krok sa nedá vrátiť.",
-  deleteTemporaryCaptureConfirm: "Odstrániť túto snímku z obrazovky snímania? Ešte nebola uložená.",
+  deleteTemporaryCaptureConfirm: "Natrvalo vymazať túto fotografiu? Ešte nebola uložená.",
   autoAdvanceFingerSector: "Automaticky ďalší prst/sektor",
   captureButtonDisabledNoCamera: "Najprv vyberte kameru",
   captureButtonDisabledInFlight: "Prebieha snímanie",

@@ -2,6 +2,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createServer as createHttpServer, type RequestListener } from "node:http";
+import { createServer as createHttp2Server } from "node:http2";
 import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
 import type { Writable } from "node:stream";
 import { expect, onTestFinished, test } from "vitest";
@@ -102,6 +103,18 @@ test.each<[string, RequestListener]>([
   const { source } = await openSource(http);
   expect(await source.probe()).toMatchObject({ cameras: [], failures: [{ networkId: "wlan0" }] });
   await expect(source.select("wifi:unknown")).rejects.toThrow("no longer available");
+});
+
+test.each<[string, (socket: Socket) => unknown]>([
+  // This setting puts a start code into the greeting.
+  [
+    "an HTTP/2 server",
+    (socket) => createHttp2Server({ settings: { headerTableSize: 4096 } }).emit("connection", socket),
+  ],
+  ["an SSH server", (socket) => socket.end("SSH-2.0-OpenSSH_9.2\r\n\0\0\x01\x65\x06\x14", "latin1")],
+])("%s on the H.264 port is no camera", async (_, greet) => {
+  const { source } = await openSource(notFound, greet);
+  expect(await source.probe()).toMatchObject({ cameras: [], failures: [{ networkId: "wlan0" }] });
 });
 
 test("a cancelled probe closes its connection", async () => {

@@ -1,6 +1,7 @@
 import { START_CODE } from "./access-units.ts";
 import { type CameraDescription, parseJsonObject, readDescription } from "./messages.ts";
 import { multipartBoundary } from "./multipart.ts";
+import { beginsPicture, readCodedSize } from "./nal-units.ts";
 import { hardwareAddress } from "./networks.ts";
 import { connectH264, type Endpoint, httpRequest, PATHS, readBody, withTimeout } from "./sockets.ts";
 import type { WifiCamera, WifiNetwork } from "./types.ts";
@@ -8,6 +9,7 @@ import type { WifiCamera, WifiNetwork } from "./types.ts";
 const PROBE_TIMEOUT_MS = 3000;
 const MAX_DESCRIPTION_BYTES = 64 * 1024;
 const MAX_SNIFFED_BYTES = 1024 * 1024;
+const MAX_SPLIT_HEADER_BYTES = 64;
 
 type Detector = (endpoint: Endpoint, signal: AbortSignal) => Promise<CameraDescription | null>;
 
@@ -21,10 +23,22 @@ const detectMotionJpeg: Detector = async (endpoint, signal) => {
   return multipartBoundary(headers["content-type"]) ? readDescription({ codec: "jpeg" }) : null;
 };
 
+/** Other protocols' greetings can contain a start code too, so the header after it must be valid. */
+function containsH264(bytes: Buffer): boolean {
+  for (let at = bytes.indexOf(START_CODE); at >= 0; at = bytes.indexOf(START_CODE, at + 1)) {
+    const nal = bytes.subarray(at + START_CODE.length);
+    if (readCodedSize(nal) || beginsPicture(nal)) return true;
+  }
+  return false;
+}
+
 const detectH264: Detector = async (endpoint, signal) => {
   let sniffed = 0;
+  let recent = Buffer.alloc(0);
   for await (const chunk of await connectH264(endpoint, signal)) {
-    if (chunk.includes(START_CODE)) return readDescription({ codec: "h264" });
+    // A header can arrive in parts.
+    recent = Buffer.concat([recent.subarray(-MAX_SPLIT_HEADER_BYTES), chunk]);
+    if (containsH264(recent)) return readDescription({ codec: "h264" });
     sniffed += chunk.length;
     if (sniffed > MAX_SNIFFED_BYTES) break;
   }

@@ -26,10 +26,13 @@ beforeAll(async () => {
 });
 afterAll(() => running[Symbol.asyncDispose]());
 
-/** A key frame and eight delta frames of plain red. */
-function encode(filter: string): AccessUnit[] {
-  const args = `-v error -f lavfi -i color=red:size=64x48 -frames 10 -vf ${filter} -c:v libx264 -tune zerolatency -f h264 -`;
-  return new WifiH264AccessUnits().push(execFileSync("ffmpeg", args.split(" ")), 1000);
+const COLOUR = [170, 60, 70];
+
+/** A key frame and eight delta frames of one colour. */
+function encode(filter: string, options = ""): AccessUnit[] {
+  const input = "-f lavfi -i color=0xAA3C46:size=64x48 -frames 10";
+  const args = `-v error ${input} -vf ${filter},format=yuv420p -c:v libx264 -tune zerolatency ${options} -f h264 -`;
+  return new WifiH264AccessUnits().push(execFileSync("ffmpeg", args.split(/ +/)), 1000);
 }
 const UNITS = encode("null");
 const KEY = UNITS[0]!;
@@ -68,6 +71,21 @@ test.each([
   expect(frame).toMatchObject({ width, height: 48, timestamp: 1000 });
   expect(data).toHaveLength(width * 48 * 4);
   expect([...data.subarray(-4)].map((value) => Math.round(value / 255))).toEqual([1, 0, 0, 1]);
+});
+
+const BT709_TAGS = "-colorspace bt709 -color_primaries bt709 -color_trc bt709 -color_range tv";
+
+test.each([
+  ["a small stream without colour tags", "scale=640:360:out_color_matrix=bt601", undefined],
+  ["a small stream with a matrix tag only", "scale=640:360:out_color_matrix=bt601", "-colorspace smpte170m"],
+  ["a small stream with BT.709 tags", "scale=640:360:out_color_matrix=bt709", BT709_TAGS],
+  ["a large stream without colour tags", "scale=1280:720:out_color_matrix=bt709", undefined],
+])("decodes %s to its true colour", async (_, filter, options) => {
+  const { received, decode } = await openDecoder();
+  await decode(encode(filter, options)[0]!);
+  await expect.poll(() => received("frame").length).toBe(1);
+  const { data } = received("frame")[0]!;
+  expect(Math.max(...COLOUR.map((value, channel) => Math.abs(data[channel]! - value)))).toBeLessThan(4);
 });
 
 test.each(["avc3.42c01f", "avc1.42c01"])("refuses the codec %s", async (codec) => {

@@ -15,6 +15,7 @@ export class StreamDecoder {
   readonly #output: FrameOutput;
   #decoder: VideoDecoder | null = null;
   #codec = "";
+  #defaultMatrix: WifiDecoderInput["defaultMatrix"];
   #needsKey = true;
   #softwareFallback = false;
   #recording = false;
@@ -46,7 +47,8 @@ export class StreamDecoder {
     }
   }
 
-  async #decode({ data, keyFrame, codec, timestampMicroseconds }: WifiDecoderInput): Promise<boolean> {
+  async #decode(input: WifiDecoderInput): Promise<boolean> {
+    const { data, keyFrame, codec, defaultMatrix, timestampMicroseconds } = input;
     const isValid = data instanceof Uint8Array && data.length <= MAX_WIFI_DECODER_INPUT_BYTES;
     if (!isValid || !/^avc1\.[0-9a-f]{6}$/i.test(codec)) throw new Error("Invalid Wi-Fi H.264 input");
     // Copied before the first wait, because the port reuses the memory of `data`.
@@ -58,23 +60,29 @@ export class StreamDecoder {
     // WebCodecs rejects "AVC1" in capitals.
     const wanted = codec.toLowerCase();
     const current = this.#decoder;
-    const decoder =
-      current?.state === "configured" && wanted === this.#codec ? current : await this.#configure(wanted);
+    const isConfigured =
+      current?.state === "configured" && wanted === this.#codec && defaultMatrix === this.#defaultMatrix;
+    const decoder = isConfigured ? current : await this.#configure(wanted, defaultMatrix);
     if (decoder.decodeQueueSize >= wifiDecoderQueueLimit(this.#recording)) return false;
     if (this.#needsKey && !keyFrame) return false;
     decoder.decode(chunk);
     return true;
   }
 
-  async #configure(codec: string): Promise<VideoDecoder> {
+  async #configure(codec: string, matrix: WifiDecoderInput["defaultMatrix"]): Promise<VideoDecoder> {
     if (this.#decoder && this.#decoder.state !== "closed") this.#decoder.close();
     this.#output.dropQueue();
     this.#codec = codec;
+    this.#defaultMatrix = matrix;
     this.#needsKey = true;
     const config: VideoDecoderConfig = {
       codec,
       optimizeForLatency: true,
       hardwareAcceleration: this.#softwareFallback ? "prefer-software" : "no-preference",
+      // Complete colour tags in the stream take precedence.
+      ...(matrix && {
+        colorSpace: { matrix, primaries: "bt709", transfer: "iec61966-2-1", fullRange: false },
+      }),
     };
     if (!(await VideoDecoder.isConfigSupported(config)).supported) throw new Error(UNAVAILABLE);
     this.#decoder = new VideoDecoder({

@@ -16,6 +16,8 @@ export type WifiDecoderInput = {
   data: Uint8Array;
   keyFrame: boolean;
   codec: string;
+  /** The YUV matrix of a stream without complete colour tags. */
+  defaultMatrix?: "bt709" | "smpte170m";
   timestampMicroseconds: number;
 };
 

@@ -105,6 +105,21 @@ test.each([
   await expect.poll(() => received("frame").length).toBe(1);
 });
 
+test("frames around B-frames have ascending times", async () => {
+  const { port, received, decode } = await openDecoder();
+  port.post({ channel: "camera:wifi-decoder-recording", recording: true });
+  const units = encode("null", "-bf 2 -x264-params b-adapt=0");
+  const times = units.map((_, index) => 40_000 * index);
+  for (const [index, unit] of units.entries())
+    await decode({ ...unit, timestampMicroseconds: times[index]! });
+  const frames = () => {
+    port.post({ channel: "camera:wifi-decoder-output-ack" });
+    return received("frame").map(({ timestamp }) => timestamp);
+  };
+  await expect.poll(() => frames().length).toBeGreaterThan(5);
+  expect(frames()).toEqual(times.slice(0, frames().length));
+});
+
 test("the first decoder failure asks for a reset, and the second is an error", async () => {
   const { received, decode } = await openDecoder();
   const slice = Buffer.from(KEY.bytes).lastIndexOf("00000165", undefined, "hex");

@@ -16,6 +16,8 @@ export class StreamDecoder {
   #decoder: VideoDecoder | null = null;
   #codec = "";
   #defaultMatrix: WifiDecoderInput["defaultMatrix"];
+  /** The times of the decoded units whose frames are still to come. */
+  #times: number[] = [];
   #needsKey = true;
   #softwareFallback = false;
   #recording = false;
@@ -66,12 +68,14 @@ export class StreamDecoder {
     if (decoder.decodeQueueSize >= wifiDecoderQueueLimit(this.#recording)) return false;
     if (this.#needsKey && !keyFrame) return false;
     decoder.decode(chunk);
+    this.#times.push(timestampMicroseconds);
     return true;
   }
 
   async #configure(codec: string, matrix: WifiDecoderInput["defaultMatrix"]): Promise<VideoDecoder> {
     if (this.#decoder && this.#decoder.state !== "closed") this.#decoder.close();
     this.#output.dropQueue();
+    this.#times = [];
     this.#codec = codec;
     this.#defaultMatrix = matrix;
     this.#needsKey = true;
@@ -86,11 +90,21 @@ export class StreamDecoder {
     };
     if (!(await VideoDecoder.isConfigSupported(config)).supported) throw new Error(UNAVAILABLE);
     this.#decoder = new VideoDecoder({
-      output: (frame) => this.#output.add(frame, this.#recording),
+      output: (frame) => this.#output.add(this.#withAscendingTime(frame), this.#recording),
       error: () => this.#decoderFailed(),
     });
     this.#decoder.configure(config);
     return this.#decoder;
+  }
+
+  /**
+   * A B-frame is received after the frame that follows it on screen, so its own time would run backwards in a
+   * recording. Each frame gets the earliest time that is left instead.
+   */
+  #withAscendingTime(frame: VideoFrame): VideoFrame {
+    const retimed = new VideoFrame(frame, { timestamp: this.#times.shift() });
+    frame.close();
+    return retimed;
   }
 
   /** Some systems advertise hardware decoding but reject a camera's profile or size, so software gets one try. */

@@ -29,7 +29,7 @@ import { validSize, wifiCameraInfo } from "./wifi-camera-info.ts";
 const JPEG_PREVIEW_INTERVAL_MS = 33;
 const WATCHDOG_INTERVAL_MS = 500;
 const STALL_TIMEOUT_MS = 5000;
-const MAX_SILENCE_FOR_PHOTO_MS = 2000;
+const MAX_FRAME_AGE_FOR_PHOTO_MS = 2000;
 
 export interface WifiDecodedFrame {
   result: 0;
@@ -91,7 +91,7 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
   #jpegDecoder: JpegDecoder | null = null;
   #recording = false;
   #watchdog: NodeJS.Timeout | undefined;
-  #lastReceivedAt = 0;
+  #latestAt = 0;
   #lastDecodedAt: number | null = null;
   #lastFailure: string | null = null;
   #ledMode = 1;
@@ -190,7 +190,6 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
     if (generation !== this.#generation) throw new Error("The camera changed during capture");
     const stream = this.recordableSize;
     if (!picture || !stream || picture.width * stream.height !== picture.height * stream.width) return;
-    this.#lastReceivedAt = performance.now();
     this.#acceptJpeg(jpeg, picture, monotonicMicroseconds(), false);
   }
 
@@ -223,9 +222,12 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
     return { supported: this.#source.state.capabilities.hasHardwareCaptureButton, enabled };
   }
 
-  /** A silent camera's last frame may show the previous finger, so it must not become a photo. */
+  /**
+   * The last frame may show the previous finger, so it must not become a photo if no other follows. A stream that
+   * waits for its next key frame delivers data but no frames.
+   */
   #copyIfCurrent<Frame extends { data: Uint8Array }>(frame: Frame | null): Frame | null {
-    if (!frame || performance.now() - this.#lastReceivedAt > MAX_SILENCE_FOR_PHOTO_MS) return null;
+    if (!frame || performance.now() - this.#latestAt > MAX_FRAME_AGE_FOR_PHOTO_MS) return null;
     return { ...frame, data: new Uint8Array(frame.data) };
   }
 
@@ -257,7 +259,6 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
   }
 
   #handleFrame({ codec, bytes, receivedAtMicroseconds }: WifiEncodedFrame): void {
-    this.#lastReceivedAt = performance.now();
     this.health.received(codec);
     try {
       if (codec === "jpeg") this.#decodeJpeg(bytes, receivedAtMicroseconds);
@@ -326,6 +327,7 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
       this.recordableSize = { width, height };
     }
     const stamp = { sequence: ++this.#sequence, timestampMs: nowMillis() };
+    this.#latestAt = performance.now();
     this.#latest = { result: 0, ...pixels, ...stamp, bytesPerRow: width * 4 };
     // An H.264 frame clears the JPEG: otherwise a later photo would repeat an earlier still picture.
     this.#encoded = jpeg ? { width, height, mimeType: "image/jpeg", data: jpeg, ...stamp } : null;

@@ -7,11 +7,12 @@ import { SimulatedWifiMicroscope } from "../../../packages/framekit/src/simulati
 import { FakePort, Microscope, openCameraService } from "../../../test/microscope.ts";
 import { DEFAULT_SETTINGS } from "../../shared/default-settings.ts";
 import type { WifiDecodedFrame } from "./desktop-wifi-camera-source.ts";
+import type { DecoderPage } from "./h264-decoder.ts";
 import { type WifiPeers, WifiSession } from "./wifi-session.ts";
 
 const KEY = "wifi:dino_lite:simulated-1";
 
-async function openWifi(device: object = {}) {
+async function openWifi(device: object = {}, openDecoderPage: () => DecoderPage = vi.fn()) {
   const script = parseWifiDevice({
     name: "Air",
     protocol: "dino_lite",
@@ -30,7 +31,7 @@ async function openWifi(device: object = {}) {
   const power = new EventEmitter();
   const opened = openCameraService(Object.assign(new Microscope(), { wifiNetworks }), {
     settingsStore: { get: () => settings, update: (changes) => Object.assign(settings, changes) },
-    wifiPlatform: { power, openDecoderPage: vi.fn() },
+    wifiPlatform: { power, openDecoderPage },
   });
   const { service, statuses } = opened;
   onTestFinished(() => service.dispose().finally(() => microscope.stop()));
@@ -122,6 +123,29 @@ test("a camera that has been silent for three seconds gives no frame for a photo
   const frames = [source.captureFrame(), source.encodedFrame()];
   clock.mockRestore();
   expect(frames).toEqual([null, null]);
+});
+
+test("an H.264 stream that is not decoded gives no frame for a photo after three seconds", async () => {
+  const page = new FakePort();
+  const tell = (message: object) =>
+    page.emit("message", { channel: "camera:wifi-decoder-message", ...message });
+  const { service, stream } = await openWifi({ codec: "h264" }, () => {
+    setImmediate(() => {
+      tell({ type: "ready" });
+      tell({ type: "frame", width: 2, height: 1, data: new Uint8Array(8), timestamp: 1 });
+    });
+    return { port: Promise.resolve(page), destroy: () => {} };
+  });
+  await stream();
+  const source = service.wifi.getWifiSource();
+  expect(source.captureFrame()).not.toBeNull();
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, "now").mockImplementation(() => now() + 3000);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const received = () => source.health.counters.h264Chunks ?? 0;
+  const before = received();
+  await expect.poll(received).toBeGreaterThan(before);
+  expect(source.captureFrame()).toBeNull();
 });
 
 test("the LED steps through its modes; without modes it is unsupported", async () => {

@@ -27,6 +27,8 @@ const wifi: CameraDescriptor = {
   wifi: { host: "192.168.1.1", protocol: "test", networkId: "n" } as CameraDescriptor["wifi"],
 };
 
+const WITH_WIFI = { ...bootstrap.settings, includeWifiCameras: true };
+
 /** The scripted main process opens any requested camera, each time with a new session ID. */
 async function openWith(cameras: CameraDescriptor[], answers: Answers = {}, pausedClock = false) {
   let sessionId = 0;
@@ -35,11 +37,10 @@ async function openWith(cameras: CameraDescriptor[], answers: Answers = {}, paus
     const opened = cameras.find((candidate) => candidate.key === key)!;
     return { camera: opened, format: { ...opened.formats[0], width, height }, startResult: 0, sessionId };
   };
-  const settings = { ...bootstrap.settings, includeWifiCameras: true };
   const opened = await openPage({
     pausedClock,
     answers: {
-      bootstrap: { ...bootstrap, cameras, settings },
+      bootstrap: { ...bootstrap, cameras, settings: WITH_WIFI },
       listCameras: cameras,
       probeWifiCameras: { cameras: cameras.filter(({ source }) => source === "wifi") },
       selectCamera,
@@ -82,6 +83,21 @@ describe("camera selection", () => {
     await page.locator("#refreshCamerasButton").click();
     await expect.poll(requests).toHaveLength(3);
     expect(await chosen()).toBe("camera-1");
+  });
+
+  it("replaces simulated microscopes with a real one, even if the user chose them", async () => {
+    const simulated = { ...microscope, simulated: true };
+    const simulatedWifi = { ...wifi, key: "wifi-2", simulated: true };
+    const { page, emit, chosen, requests } = await openWith([simulated, simulatedWifi, wifi], {
+      bootstrap: { ...bootstrap, cameras: [simulated], settings: WITH_WIFI },
+      probeWifiCameras: { cameras: [simulatedWifi] },
+    });
+    await expect.poll(chosen).toBe("wifi-2");
+    await page.locator("#cameraSelect").selectOption("camera-1");
+    const report = { cameras: [simulatedWifi, wifi], activeCameraKey: "camera-1", stoppedCameraKey: null };
+    await emit("onWifiCamerasDiscovered", report);
+    await expect.poll(() => requests().at(-1)).toMatchObject({ key: "wifi-1" });
+    expect(await page.locator("#cameraSelect option").count()).toBe(1);
   });
 
   it("shows that a Wi-Fi microscope is reconnecting until its picture is back", async () => {

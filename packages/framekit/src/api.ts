@@ -134,6 +134,7 @@ export interface DeviceCalls {
   cameraDeviceModelId(i: number): string;
   cameraDeviceName(i: number): string;
   cameraDeviceType?(i: number): string;
+  cameraDeviceIsSimulated?(i: number): boolean;
   cameraDeviceFormats(i: number): DeviceFormat[];
   /** Compare with `STATUS_AUTHORIZED`. */
   cameraHasVideoCaptureAuth?(): number;

@@ -18,6 +18,7 @@ export interface CameraDevice {
   modelId: string;
   name: string;
   type: string;
+  simulated?: boolean;
   /** The device's modes, identical on every call. Throws if the device cannot be queried. */
   formats(): readonly DeviceFormat[];
   /** The capture source for the mode at this index, or a negative error code. */

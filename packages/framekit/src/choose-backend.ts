@@ -5,13 +5,19 @@ import { simulatedBackend } from "./simulation/simulated-backend.ts";
 import { wirelessNetworks } from "./wifi/networks.ts";
 
 /** The computer's cameras, plus or replaced by simulated microscopes if requested. */
-export function chooseBackend(option = "off", real = platformBackend()): NetworkedBackend {
-  const realNetworks = wirelessNetworks();
+export function chooseBackend(
+  option = "off",
+  real = platformBackend(),
+  realNetworks = wirelessNetworks(),
+): NetworkedBackend {
   const simulation = process.env.FRAMEKIT_SIMULATION || option;
   if (simulation === "off") return { ...real, wifiNetworks: realNetworks };
   if (simulation !== "auto") return simulatedBackend(loadScript(simulation), real.name);
   let hadCamera = false;
-  // After a microscope was unplugged, a simulated finger could be mistaken for the patient's.
+  const onCameraFound = () => {
+    hadCamera = true;
+  };
+  // After a microscope was unplugged or its battery ran out, a simulated finger could be mistaken for the patient's.
   const simulated = simulatedBackend(
     () => DEFAULT_SCRIPT,
     real.name,
@@ -25,6 +31,9 @@ export function chooseBackend(option = "off", real = platformBackend()): Network
       hadCamera ||= found.length > 0;
       return [...found, ...simulated.scan()];
     },
-    wifiNetworks: async () => [...(await realNetworks()), ...(await simulated.wifiNetworks())],
+    async wifiNetworks() {
+      const found = (await realNetworks()).map((network) => ({ ...network, onCameraFound }));
+      return [...found, ...(await simulated.wifiNetworks())];
+    },
   };
 }

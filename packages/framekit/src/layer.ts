@@ -134,6 +134,7 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     cameraDeviceModelId: (i) => deviceAt(i).modelId,
     cameraDeviceName: (i) => deviceAt(i).name,
     cameraDeviceType: (i) => deviceAt(i).type,
+    cameraDeviceIsSimulated: (i) => deviceAt(i).simulated === true,
     cameraDeviceFormats: (i) =>
       deviceAt(i)
         .formats()

@@ -16,7 +16,7 @@ export function wifiCameraInfo(camera: WifiCamera): CameraDescriptor {
     if (formats.some((f) => f.width === width && f.height === height && f.frameRate === frameRate)) continue;
     formats.push({ width, height, frameRate, type: "WIFI", formatIndex: formats.length - 1 });
   }
-  const { stableId, name, host, protocol, networkId } = camera;
+  const { stableId, name, host, protocol, networkId, simulated } = camera;
   return {
     source: "wifi",
     index: -1,
@@ -29,6 +29,7 @@ export function wifiCameraInfo(camera: WifiCamera): CameraDescriptor {
     formats,
     preferredFormat: auto,
     wifi: { host, protocol, networkId },
+    simulated,
   };
 }
 

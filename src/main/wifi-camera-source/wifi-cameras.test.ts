@@ -148,6 +148,21 @@ test("an H.264 stream that is not decoded gives no frame for a photo after three
   expect(source.captureFrame()).toBeNull();
 });
 
+test("after a USB microscope was listed, no simulated one is, even if a probe reports it", async () => {
+  const { service, network } = await openWifi();
+  network.simulated = true;
+  const { devices } = service.core.native as unknown as Microscope;
+  const plugged = devices.splice(0);
+  await service.wifi.probeWifiCameras();
+  const sources = async () => (await service.listCameras()).map(({ source }) => source);
+  expect(await sources()).toEqual(["wifi"]);
+  devices.push(...plugged);
+  expect(await sources()).toEqual(["native"]);
+  devices.pop();
+  expect(await service.wifi.probeWifiCameras()).toEqual({ cameras: [], failures: 0 });
+  expect(await sources()).toEqual([]);
+});
+
 test("the LED steps through its modes; without modes it is unsupported", async () => {
   const { service, stream, microscope } = await openWifi({ ledModes: 3 });
   await stream();

@@ -75,8 +75,8 @@ export class WifiCameras implements WifiCameraProvider {
     }
     this.#assertOpen();
     if (recordDiscovery && source.lastProbeReport) this.#wifiDiscovery.recordProbe(source.lastProbeReport);
-    this.#needs.peers().controller.listing.mergeWifiCameras();
-    return report;
+    const listed = this.#needs.peers().controller.listing.mergeWifiCameras();
+    return { ...report, cameras: report.cameras.filter((camera) => listed.includes(camera)) };
   }
 
   async cancelWifiProbe(): Promise<{ cancelled: true }> {

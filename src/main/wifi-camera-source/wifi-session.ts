@@ -1,4 +1,5 @@
 import type { WifiCameraEvent, WifiCameraState } from "@quillon/framekit/wifi";
+import type { CameraDescriptor } from "../../shared/contract/camera.ts";
 import type { CameraCore } from "../camera/camera-core.ts";
 import type { CameraQuality, CameraRecorder, CameraScale } from "../camera/collaborators.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
@@ -13,7 +14,7 @@ const log = createLogger("camera-service");
 /** The parts of the camera service that a Wi-Fi camera drives. */
 export interface WifiPeers {
   readonly controller: {
-    readonly listing: { mergeWifiCameras(): void };
+    readonly listing: { mergeWifiCameras(): readonly CameraDescriptor[] };
     readonly frameLoop: { readonly previewPaused: boolean; startFrameLoop(): void };
     stopCamera(): void;
   };

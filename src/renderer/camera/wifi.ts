@@ -61,7 +61,10 @@ async function mergeWifiCameraList(
   const wifi = missing ? [selected, ...found] : found;
   const takesOver = wifi.length > 0 && !onWifi && !isManuallySelected(previousKey) && !isBusy();
 
-  state.cameras = [...wifi, ...state.cameras.filter((camera) => !isWifi(camera))];
+  const cameras = [...wifi, ...state.cameras.filter((camera) => !isWifi(camera))];
+  // A real microscope replaces the simulated ones, even one that is open.
+  const real = cameras.filter(({ simulated }) => !simulated);
+  state.cameras = real.length > 0 ? real : cameras;
   if (stopped || takesOver) {
     state.selectedCameraKey = null;
     state.selectedResolution = null;

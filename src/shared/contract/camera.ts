@@ -28,6 +28,7 @@ export interface CameraDescriptor {
   type: CameraType;
   preferredFormat?: CameraFormat;
   wifi?: { host: string; protocol: string; networkId: string };
+  simulated?: boolean;
 }
 
 export interface CameraSelectionRequest {

@@ -44,6 +44,7 @@ class SimulatedMicroscope implements CameraDevice, SdkDevice {
   readonly modelId: string;
   readonly name: string;
   readonly type: string;
+  readonly simulated = true;
   readonly controls: ImageControls = simulatedControls();
   frameSize = { width: 1920, height: 1080 };
   readonly #currentScript: () => SimulatedDevice;

@@ -17,6 +17,7 @@ export function simulatedWifiNetworks(devices: SimulatedWifiDevice[]): ListWifiN
       address: LOOPBACK,
       gateway: LOOPBACK,
       ports: own,
+      simulated: true,
     }));
   };
   return () => {

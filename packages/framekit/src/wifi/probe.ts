@@ -72,6 +72,7 @@ export async function probeNetwork(network: WifiNetwork, signal: AbortSignal): P
       detect({ host, ports }, scope),
     ).catch(() => null);
     if (!found) continue;
+    network.onCameraFound?.();
     const { serial, ...description } = found;
     // Calibrations are stored under this id, and different microscopes often use the same IP address.
     const hardwareId = serial || (await hardwareAddress(host));
@@ -82,6 +83,7 @@ export async function probeNetwork(network: WifiNetwork, signal: AbortSignal): P
       host,
       ports,
       networkId: network.id,
+      simulated: network.simulated,
       described: detect === fetchDescription,
     };
   }

@@ -6,6 +6,9 @@ export interface WifiNetwork {
   address: string;
   gateway: string;
   ports: WifiPorts;
+  simulated?: boolean;
+  /** Called when the gateway turns out to be a microscope. */
+  onCameraFound?(): void;
 }
 
 export interface WifiPorts {
@@ -42,6 +45,7 @@ export interface WifiCamera {
   host: string;
   ports: WifiPorts;
   networkId: string;
+  simulated?: boolean;
   codec: WifiCodec;
   /** Whether the camera serves a description, and with it events, stills and controls. */
   described: boolean;

@@ -71,6 +71,7 @@ interface Needs {
 export class CameraListing {
   availableCameras: CameraDescriptor[] = [];
   lastCameraScanDiagnostics = NO_SCAN;
+  #hadRealCamera = false;
   readonly #needs: Needs;
 
   constructor(needs: Needs) {
@@ -138,7 +139,11 @@ export class CameraListing {
   /** Replaces the listed Wi-Fi cameras with the current ones and keeps the USB cameras. */
   mergeWifiCameras(): CameraDescriptor[] {
     const usbCameras = this.availableCameras.filter(({ source }) => source !== "wifi");
-    this.availableCameras = sortCameras([...usbCameras, ...this.#needs.wifi.includedWifiCameras()]);
+    const cameras = [...usbCameras, ...this.#needs.wifi.includedWifiCameras()];
+    this.#hadRealCamera ||= cameras.some(({ simulated }) => !simulated);
+    // A probe that began before the real camera appeared can still report simulated ones.
+    const offered = cameras.filter(({ simulated }) => !simulated || !this.#hadRealCamera);
+    this.availableCameras = sortCameras(offered);
     return this.availableCameras;
   }
 
@@ -182,6 +187,7 @@ export class CameraListing {
       modelId,
       formats: this.#safeFormats(index, name),
       type: "GENERIC",
+      simulated: native.cameraDeviceIsSimulated?.(index),
     };
     camera.type = vendor.classifyCamera(camera);
     const preferredFormat = bestFormat(camera.formats, camera.type, backend.isDirectShowBackend);

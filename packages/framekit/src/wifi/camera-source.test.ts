@@ -1,5 +1,5 @@
 // The core against servers that are not its own simulator.
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { createServer as createHttpServer, type RequestListener } from "node:http";
 import { createServer as createHttp2Server } from "node:http2";
@@ -16,9 +16,11 @@ const MULTIPART = { "Content-Type": "multipart/x-mixed-replace;boundary=ffmpeg" 
 const UPGRADE = { Connection: "Upgrade", Upgrade: "websocket" };
 const notFound: RequestListener = (_request, response) => response.writeHead(404).end();
 
+const ffmpegArgs = (encoding: string) =>
+  `-v quiet -re -f lavfi -i testsrc=size=160x120:rate=30 ${encoding} -`.split(" ");
+
 function pipeFfmpeg(encoding: string, output: Writable) {
-  const args = `-v quiet -re -f lavfi -i testsrc=size=160x120:rate=30 ${encoding} -`.split(" ");
-  const ffmpeg = spawn("ffmpeg", args, { stdio: ["ignore", "pipe", "ignore"] });
+  const ffmpeg = spawn("ffmpeg", ffmpegArgs(encoding), { stdio: ["ignore", "pipe", "ignore"] });
   ffmpeg.stdout.pipe(output);
   output.on("error", () => {}).on("close", () => ffmpeg.kill("SIGKILL"));
 }
@@ -78,8 +80,10 @@ test("finds and reads ffmpeg's Motion JPEG stream, and does not probe a camera t
 
 test("finds and splits ffmpeg's H.264 stream with several slices per picture", async () => {
   const x264 =
-    "-pix_fmt yuv420p -c:v libx264 -profile:v main -x264-params slices=3:keyint=4:scenecut=0 -tune zerolatency -f h264";
-  const { frames, selectFirst } = await openSource(notFound, (socket) => pipeFfmpeg(x264, socket));
+    "-pix_fmt yuv420p -c:v libx264 -profile:v main -x264-params slices=3:keyint=4:scenecut=0 -tune zerolatency -frames:v 12 -f h264";
+  // Encoded in advance: on a busy machine, starting ffmpeg can take longer than the limit of a probe.
+  const { stdout } = spawnSync("ffmpeg", ffmpegArgs(x264));
+  const { frames, selectFirst } = await openSource(notFound, (socket) => socket.write(stdout));
   expect(await selectFirst()).toMatchObject({ protocol: "h264_tcp", codec: "h264" });
   const splitter = new WifiH264AccessUnits();
   const units: ReturnType<typeof splitter.push> = [];

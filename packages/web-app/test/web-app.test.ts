@@ -189,7 +189,7 @@ describe("in a cloud", () => {
       .replaceAll("<w:drawing>", "[photo]")
       .replace(/<[^>]+>/g, " ")
       .replace(/\s+/g, " ");
-    expect(text).toContain("Kapillaroskopie Visit &lt;b&gt;&amp; Patient P-2 Datum");
+    expect(text).toContain("Kapillaroskopie Visit &lt;b&gt;&amp; Patient P-2 Erstellt am");
     expect(text).toContain(
       "[photo] Linker Mittelfinger, Sektor A 212,4x · Bildbreite 1,85 mm [photo] Rechter Ringfinger, Sektor B " +
         "[photo] Unbekannter Finger, Unbekannter Sektor",

@@ -24,7 +24,7 @@ import {
   webApp,
 } from "./local-program.ts";
 import { ADMIN, apiPids, LOCAL_CONFIG, postgresPid, processesWith, signInToApi } from "./local-stack.ts";
-import { type DialogAnswer, MAIN, type Program } from "./program.ts";
+import { type DialogAnswer, MAIN, type Program, type ProgramOptions } from "./program.ts";
 import { SMALL_MICROSCOPE, selectPosition } from "./steps.ts";
 
 const CONTINUE_WITH_STALE_LOCK = { button: 1 };
@@ -45,16 +45,18 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
-async function start(...dialogs: DialogAnswer[]) {
+const start = (...dialogs: DialogAnswer[]) => startWith({ dialogs });
+
+async function startWith(options: ProgramOptions) {
   await program?.stop();
   const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false };
   program = await startLocalProgram({
     home,
     config,
     settings,
-    dialogs,
     entry: START_LOCAL,
     env: SMALL_MICROSCOPE,
+    ...options,
   });
 }
 
@@ -77,6 +79,16 @@ async function runDatabaseAction(action: "Backup" | "Restore", ...answers: Dialo
   answers.forEach(program.answer);
   if (!(await program.page.isVisible("#settingsDialog"))) await program.page.click("#openSettingsButton");
   await program.page.click(`#localDatabase${action}Button`);
+}
+
+/** Resolves to the API's URL in the program that the action has started anew. */
+async function restartedBy(action: () => Promise<void>): Promise<string> {
+  const starts = () => program.log().split("Boot: ready").length;
+  const before = starts();
+  await action();
+  expect(await program.ended).toBe(0);
+  await expect.poll(starts).toBe(before + 1);
+  return [...program.log().matchAll(/config loaded \{"apiURL":"(.*?)"/g)].at(-1)![1]!;
 }
 
 const databaseStatus = () => program.page.textContent("#localDatabaseStatus");
@@ -199,18 +211,30 @@ test("a kill during a restore leaves the old state or the new one", async () => 
 });
 
 test("a restore brings the backup back and restarts, and quitting leaves no process", async () => {
-  const starts = () => program.log().split("Boot: ready").length;
-  const before = starts();
-  await runDatabaseAction("Restore", { paths: [archive] }, CONFIRM_RESTORE);
-  expect(await program.ended).toBe(0);
-  await expect.poll(starts).toBe(before + 1);
-
-  const [, apiBaseUrl] = [...program.log().matchAll(/config loaded \{"apiURL":"(.*?)"/g)].at(-1)!;
-  expect(await (await signInToApi(apiBaseUrl!)).photos()).toEqual({
+  const apiBaseUrl = await restartedBy(() =>
+    runDatabaseAction("Restore", { paths: [archive] }, CONFIRM_RESTORE),
+  );
+  expect(await (await signInToApi(apiBaseUrl)).photos()).toEqual({
     Monday: [expect.anything(), expect.anything()],
   });
 
   process.kill(JSON.parse(readFileSync(lock, "utf8")).pid, "SIGTERM");
-  await expect.poll(() => [...processesWith(home), ...apiPids(apiBaseUrl!)]).toEqual([]);
+  await expect.poll(() => [...processesWith(home), ...apiPids(apiBaseUrl)]).toEqual([]);
   expect(existsSync(lock)).toBe(false);
+});
+
+test("a storage folder without its database is left alone until the user chooses it again", async () => {
+  renameSync(storage, `${storage} on an unplugged drive`);
+  const settingsFile = join(program.userData, "settings.json");
+  const settings = JSON.parse(readFileSync(settingsFile, "utf8"));
+  writeFileSync(settingsFile, JSON.stringify({ ...settings, language: "de" }));
+
+  await startWith({ pageUrl: /^data:.*btn-retry/ });
+  await program.page.getByText(`Die Datenbank wurde in ${storage} nicht gefunden.`).waitFor();
+  expect(existsSync(storage)).toBe(false);
+
+  program.answer({ paths: [storage] });
+  const apiBaseUrl = await restartedBy(() => program.page.click("#btn-db-folder"));
+  const setup = await fetch(new URL("auth/local/setup", apiBaseUrl));
+  expect(await setup.json()).toEqual({ setupRequired: true });
 });

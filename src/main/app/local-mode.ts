@@ -5,14 +5,19 @@ import {
   LOCAL_WEB_BASE_URL,
   LOCAL_WEB_HOST,
 } from "../../shared/constants.ts";
-import type { AppConfig, LocalRuntimeInfo } from "../../shared/contract/index.ts";
+import type { AppConfig, LanguageCode, LocalRuntimeInfo } from "../../shared/contract/index.ts";
 import { getLocalConfigSnapshot } from "../bridge/operations/local-config.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { buildLocalApiCrashedHtml } from "../foundation/error-pages.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
-import { mainText } from "../foundation/texts/index.ts";
+import { fillText, mainText } from "../foundation/texts/index.ts";
 import { acquireDatabaseLock, DatabaseLockRefusedError } from "../local-stack/database-lock.ts";
 import { LocalStackManager } from "../local-stack/local-stack-manager.ts";
+import {
+  MissingDatabaseError,
+  rememberDatabase,
+  requireKnownDatabase,
+} from "../local-stack/storage-folder.ts";
 import { isDiskFullError } from "../local-stack/utils.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { setTemporaryCaptureCloseState, sharedState } from "../runtime/state.ts";
@@ -32,8 +37,11 @@ export async function startLocalMode(
   log.info("Boot: local mode requested", getLocalConfigSnapshot());
   const language = getLanguage(shell);
   const stack = new LocalStackManager(shell, config, () => void showCrashPage(shell));
+  const { userData } = shell.folders;
   let runtime: LocalRuntimeInfo;
   try {
+    // Before the lock, which creates the folder.
+    requireKnownDatabase(stack.storageDataDir, userData);
     sharedState.releaseDatabaseLock = await acquireDatabaseLock(
       stack.storageDataDir,
       language,
@@ -42,6 +50,7 @@ export async function startLocalMode(
     stopIfShuttingDown();
     sharedState.localStack = stack;
     runtime = await stack.start();
+    rememberDatabase(stack.storageDataDir, userData);
   } catch (error) {
     stopIfShuttingDown();
     if (error instanceof DatabaseLockRefusedError) {
@@ -50,10 +59,10 @@ export async function startLocalMode(
       throw new BootInterrupted();
     }
     log.error("Local stack failed to start", describeError(error));
-    const diskFull = isDiskFullError(error);
-    if (!diskFull) captureSentryException(error, { scope: "boot:local-stack" });
+    const reason = findReason(error);
+    if (!reason) captureSentryException(error, { scope: "boot:local-stack" });
     await shutdown.stopLocalStack();
-    sharedState.localStackError = { reason: diskFull ? mainText(language, "localDiskFull") : "" };
+    sharedState.localStackError = { reason };
     runtime = failedLocalRuntime(mainText(language, "startupErrorLocalMessage"), stack.storageDataDir);
   }
   stopIfShuttingDown();
@@ -81,7 +90,7 @@ async function showCrashPage(shell: Shell): Promise<void> {
   if (sharedState.shutdownInProgress) return;
   log.error("Showing API crash error page");
   // If boot has not loaded the page yet, it loads the start error page instead.
-  sharedState.localStackError = { reason: "" };
+  sharedState.localStackError = {};
   const page = DATA_TEXT_HTML_UTF8_PREFIX + encodeURIComponent(buildLocalApiCrashedHtml(getLanguage(shell)));
   try {
     await sharedState.mainWindow?.load(page);
@@ -92,6 +101,14 @@ async function showCrashPage(shell: Shell): Promise<void> {
   } catch (error) {
     log.error("API crash error page load failed", describeError(error));
   }
+}
+
+/** Undefined unless the user can remedy the cause. */
+function findReason(error: unknown): ((language: LanguageCode) => string) | undefined {
+  if (isDiskFullError(error)) return (language) => mainText(language, "localDiskFull");
+  if (!(error instanceof MissingDatabaseError)) return undefined;
+  const { dataDir } = error;
+  return (language) => fillText(mainText(language, "localDatabaseMissing"), { dataDir });
 }
 
 function failedLocalRuntime(error: string, storageDataDir: string): LocalRuntimeInfo {

@@ -140,11 +140,9 @@ async function loadMainPage(shell: Shell, window: ShellWindow): Promise<void> {
   }
   log.info("Boot: loading local stack error page");
   const settingsAddress = `${PAGE_ADDRESS}#/settings`;
-  const page = buildLocalStackErrorHtml(
-    getLanguage(shell),
-    settingsAddress,
-    sharedState.localStackError.reason,
-  );
+  const language = getLanguage(shell);
+  const reason = sharedState.localStackError.reason?.(language);
+  const page = buildLocalStackErrorHtml(language, settingsAddress, reason);
   try {
     await window.load(DATA_TEXT_HTML_UTF8_PREFIX + encodeURIComponent(page));
   } catch (error) {

@@ -88,7 +88,7 @@ function buildPage(language: LanguageCode, content: PageContent): string {
         ${content.badgeColours ?? "background: #303030; color: #fbbf5c"};
       }
       h1 { margin: 16px 0 8px; font-size: 20px; line-height: 26px; }
-      p { margin: 0; color: #bdbdbd; }
+      p { margin: 0; color: #bdbdbd; overflow-wrap: anywhere; }
       .buttons { display: flex; flex-wrap: wrap; justify-content: center; gap: 12px; margin: 20px 0; }
       button {
         min-height: 44px; padding: 0 16px; border: 0; border-radius: 6px; background: #3b3b3b; color: #ededed;

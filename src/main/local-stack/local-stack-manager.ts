@@ -24,6 +24,7 @@ import {
   POSTGRES_STOP_TIMEOUT_MS,
   PostgresServer,
 } from "./postgres/postgres-server.ts";
+import { findStorageFolder } from "./storage-folder.ts";
 import { loopbackUrl } from "./utils.ts";
 
 const log = createLogger("local-stack");
@@ -82,7 +83,7 @@ export class LocalStackManager {
     this.#runtimeDir = defaultLocalStorageDataDir(app.folders);
     this.#logsDir = join(app.folders.userData, LOGS_DIR_NAME);
     this.#userAgent = buildOrbelleHttpUserAgent({ appVersion: app.version });
-    this.storageDataDir = resolve(config.localStorageDataDir || this.#runtimeDir);
+    this.storageDataDir = findStorageFolder(config.localStorageDataDir, app.folders);
   }
 
   get isDatabaseMaintenanceInProgress(): boolean {

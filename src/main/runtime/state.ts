@@ -2,6 +2,7 @@ import type { ShellWindow } from "@vistrel/shell";
 import type {
   AppConfig,
   CapturePosition,
+  LanguageCode,
   LocalRuntimeInfo,
   PendingUpdate,
   TemporaryCaptureCloseState,
@@ -28,8 +29,11 @@ interface SharedState {
   localStack: LocalStackManager | null;
   /** In local mode also set after a failed start, with the reason in `error`. */
   localRuntime: LocalRuntimeInfo | null;
-  /** Set when the main window must show an error page. `reason` is empty unless the user can remedy the cause. */
-  localStackError: { reason: string } | null;
+  /**
+   * Set when the main window must show an error page. `reason` is missing unless the user can remedy the cause; it
+   * takes the language because the user's choice is read later.
+   */
+  localStackError: { reason?: (language: LanguageCode) => string } | null;
   /** Set while this process holds the lock of the storage folder. */
   releaseDatabaseLock: (() => void) | null;
 

@@ -6,6 +6,7 @@ import { saveUserLocalStorageDataDir } from "../../foundation/configuration/app-
 import { mainText } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { defaultLocalStorageDataDir } from "../../local-stack/paths.ts";
+import { rememberDatabase } from "../../local-stack/storage-folder.ts";
 import { getLanguage } from "../../runtime/language.ts";
 import { sharedState } from "../../runtime/state.ts";
 
@@ -19,7 +20,7 @@ export async function chooseLocalDataDir(shell: Shell): Promise<Answer<"local:da
     startPath: current,
   });
   if (!folder) return { ok: false, message: "cancelled", dataDir: null, restartRequired: false };
-  const dataDir = saveUserLocalStorageDataDir(folder);
+  const dataDir = saveStorageFolder(shell, folder);
   if (sharedState.appConfig) {
     sharedState.appConfig = { ...sharedState.appConfig, localStorageDataDir: dataDir };
   }
@@ -34,9 +35,15 @@ export function saveLocalConfig(
   request: Payload<"local:save-config">,
 ): Answer<"local:save-config"> {
   const folder = safeString(request?.localStorageDataDir);
-  if (folder) saveUserLocalStorageDataDir(folder);
+  if (folder) saveStorageFolder(shell, folder);
   requestRestart(shell);
   return getLocalConfigSnapshot();
+}
+
+function saveStorageFolder(shell: Shell, folder: string): string {
+  const dataDir = saveUserLocalStorageDataDir(folder);
+  rememberDatabase(dataDir, shell.folders.userData);
+  return dataDir;
 }
 
 /** Shutdown relaunches the program, unless the user keeps the window open to save captures. */

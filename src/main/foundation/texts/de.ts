@@ -72,6 +72,8 @@ export const de: MainTexts = {
   localRestoreRecoveryClose: "Programm schließen",
   localArchiveDamaged: "Die Sicherungsdatei ist beschädigt oder unvollständig. Es wurde nichts geändert.",
   localDiskFull: "Das Laufwerk ist voll. Geben Sie Speicherplatz frei und versuchen Sie es erneut.",
+  localDatabaseMissing:
+    "Die Datenbank wurde in {dataDir} nicht gefunden. Liegt der Ordner auf einem externen Laufwerk oder einem Netzlaufwerk, verbinden Sie das Laufwerk und versuchen Sie es erneut. Wählen Sie andernfalls den Ordner mit der Datenbank. In einem leeren Ordner wird eine neue Datenbank angelegt.",
   startupErrorTitle: "Orbelle konnte nicht starten",
   startupErrorLocalMessage: `Die lokalen Dienste konnten nicht starten. Bitte versuchen Sie es erneut. Wenn das Problem bestehen bleibt, schreiben Sie an ${supportAddress}.`,
   localStackErrorTitle: "Die lokalen Dienste konnten nicht starten",

@@ -69,6 +69,8 @@ export const en = {
   localRestoreRecoveryClose: "Close Program",
   localArchiveDamaged: "The backup file is damaged or incomplete. Nothing was changed.",
   localDiskFull: "The drive is full. Free some space and try again.",
+  localDatabaseMissing:
+    "The database was not found in {dataDir}. If the folder is on an external or network drive, connect the drive and retry. Otherwise, choose the folder that contains the database. An empty folder gets a new database.",
   startupErrorTitle: "Orbelle Startup Error",
   startupErrorLocalMessage: `The local services could not start. Please retry. If the problem persists, contact ${supportAddress}.`,
   localStackErrorTitle: "Local services could not start",

@@ -70,6 +70,8 @@ export const es: MainTexts = {
   localRestoreRecoveryClose: "Cerrar el programa",
   localArchiveDamaged: "La copia de seguridad está dañada o incompleta. No se ha cambiado nada.",
   localDiskFull: "La unidad está llena. Libere espacio y vuelva a intentarlo.",
+  localDatabaseMissing:
+    "No se ha encontrado la base de datos en {dataDir}. Si la carpeta está en una unidad externa o de red, conecte la unidad y vuelva a intentarlo. Si no, elija la carpeta que contiene la base de datos. En una carpeta vacía se crea una base de datos nueva.",
   startupErrorTitle: "Error al iniciar Orbelle",
   startupErrorLocalMessage: `No se pudieron iniciar los servicios locales. Vuelva a intentarlo. Si el problema continúa, escriba a ${supportAddress}.`,
   localStackErrorTitle: "No se pudieron iniciar los servicios locales",

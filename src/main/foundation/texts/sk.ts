@@ -69,6 +69,8 @@ export const sk: MainTexts = {
   localRestoreRecoveryClose: "Zatvoriť program",
   localArchiveDamaged: "Súbor zálohy je poškodený alebo neúplný. Nič sa nezmenilo.",
   localDiskFull: "Disk je plný. Uvoľnite miesto a skúste to znova.",
+  localDatabaseMissing:
+    "Databáza sa v {dataDir} nenašla. Ak je priečinok na externom alebo sieťovom disku, pripojte disk a skúste to znova. Inak vyberte priečinok, v ktorom je databáza. V prázdnom priečinku sa vytvorí nová databáza.",
   startupErrorTitle: "Chyba pri spustení Orbelle",
   startupErrorLocalMessage: `Lokálne služby sa nepodarilo spustiť. Skúste to znova. Ak problém pretrváva, napíšte na ${supportAddress}.`,
   localStackErrorTitle: "Lokálne služby sa nepodarilo spustiť",

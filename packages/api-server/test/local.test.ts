@@ -1,6 +1,7 @@
+import { existsSync, renameSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { SETUP_HEADERS, startLocalApi, type TestApi } from "../../../test/cloud/api.ts";
-import { type Client, client } from "./client.ts";
+import { type Client, client, imageForm, photo } from "./client.ts";
 
 const password = " Kapillare ü ";
 let api: TestApi;
@@ -76,6 +77,18 @@ test("a session works as cookie and as bearer token, across restarts, until it i
   await api.restart();
   expect([await sessionStatus(cookie), await sessionStatus(bearer)]).toEqual([401, 401]);
   expect(await sessionStatus({ authorization: `Bearer ${otherToken}` })).toBe(200);
+});
+
+test("an upload fails while the files folder is gone, and succeeds once it is back", async () => {
+  const user = client(api.url, { authorization: `Bearer ${await signIn()}` });
+  const submission = await user.create("submissions", { name: "Monday", type: "DIAGNOSIS" });
+  const form = imageForm(await photo());
+  renameSync(api.filesDir, `${api.filesDir}-moved`);
+  expect((await user.upload(submission, form)).status).toBe(500);
+  expect(existsSync(api.filesDir)).toBe(false);
+  renameSync(`${api.filesDir}-moved`, api.filesDir);
+  expect((await user.upload(submission, form)).status).toBe(200);
+  expect(await user.storedPhotos(submission)).toHaveLength(1);
 });
 
 test.each(["shutdown\n", ""])("exits with code 0 when its input ends with %j", async (text) => {

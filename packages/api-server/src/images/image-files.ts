@@ -7,6 +7,13 @@ export interface ImageKey {
   imageId: string;
 }
 
+/** Creates no parents: a root that has disappeared, such as an unmounted drive, must fail the upload. */
+async function makeFolder(path: string): Promise<void> {
+  await mkdir(path, { mode: 0o700 }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== "EEXIST") throw error;
+  });
+}
+
 async function flushFolder(path: string): Promise<void> {
   const folder = await open(path);
   await folder.sync().finally(() => folder.close());
@@ -23,7 +30,7 @@ export class ImageFiles {
   /** Resolves when the file and its folder entries would survive a power failure. */
   async write(key: ImageKey, bytes: Uint8Array): Promise<void> {
     const path = this.#path(key);
-    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    await makeFolder(dirname(path));
     try {
       await writeFile(path, bytes, { mode: 0o600, flush: true });
       await Promise.all([flushFolder(dirname(path)), flushFolder(this.#root)]);

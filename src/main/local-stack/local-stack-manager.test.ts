@@ -1,6 +1,7 @@
 // Runs the real PostgreSQL, API and renderer. The tests share one storage folder and run in order.
 import { execFileSync, spawn } from "node:child_process";
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -239,6 +240,50 @@ test.each([
   await stack.stop();
   await start();
   expect(await storedPhotos()).toEqual(current);
+});
+
+/** PostgreSQL's own tools, but a fast stop gives up after one second instead of 20. */
+function makeImpatientTools(): Partial<AppConfig> {
+  const localPostgresDir = join(home, "impatient");
+  const pgCtl = join(localPostgresDir, "bin/pg_ctl");
+  cpSync("resources/local/postgres", localPostgresDir, { recursive: true, verbatimSymlinks: true });
+  symlinkSync("run-tool", join(localPostgresDir, "pg_ctl"));
+  rmSync(pgCtl);
+  writeFileSync(pgCtl, `#!/bin/bash\nexec "\${0%/bin/*}/pg_ctl" "\${@/#20/1}"\n`, { mode: 0o755 });
+  return { localPostgresDir };
+}
+
+test("a PostgreSQL that hangs is ended, and the next start recovers its data", async () => {
+  const tools = makeImpatientTools();
+  const checkpointer = (server: number) =>
+    Number(execFileSync("pgrep", ["-P", `${server}`, "-f", "checkpointer"], { encoding: "utf8" }));
+  const cases: [(server: number) => number, () => unknown][] = [
+    [checkpointer, () => stack.stop()],
+    [(server) => server, () => stack.stopDatabaseSync()],
+    [checkpointer, () => start(tools)],
+  ];
+  for (const [hanging, stop] of cases) {
+    await start(tools);
+    const server = postgresPid(storage);
+    process.kill(hanging(server), "SIGSTOP");
+    await stop();
+    await expect.poll(() => processesWith(storage)).not.toContain(server);
+  }
+  expect(await storedPhotos()).toEqual(current);
+});
+
+test("a storage folder that is moved while it is in use opens at its new place", async () => {
+  await start();
+  const moved = join(home, "moved");
+  renameSync(storage, moved);
+  await stack.stop();
+  try {
+    await start({ localStorageDataDir: moved });
+    expect(await storedPhotos()).toEqual(current);
+    await stack.stop();
+  } finally {
+    renameSync(moved, storage);
+  }
 });
 
 test("postgres.log is rotated while the server writes to it", async () => {

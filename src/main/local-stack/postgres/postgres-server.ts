@@ -9,7 +9,13 @@ import { atomicWriteFileSync, flushFolderSync } from "../../foundation/atomic-fi
 import { rotateLog } from "../log-rotation.ts";
 import { chooseRandomTcpPort, isDiskFullError, redactSensitiveText } from "../utils.ts";
 import type { PostgresCredentials } from "./credentials.ts";
-import { isServerRunning, removeMisleadingPidFile, untilServerExits, watchServer } from "./postmaster.ts";
+import {
+  isServerRunning,
+  killServer,
+  removeMisleadingPidFile,
+  untilServerExits,
+  watchServer,
+} from "./postmaster.ts";
 import { prepareOwner, takeOverDatabase } from "./roles.ts";
 import {
   type CommandOptions,
@@ -22,7 +28,10 @@ const log = createLogger("local-stack:pg");
 
 const START_ATTEMPTS = 10;
 export const POSTGRES_START_TIMEOUT_MS = 60_000;
-export const POSTGRES_STOP_TIMEOUT_MS = 20_000;
+/** In immediate mode the server kills its own processes after 5 seconds. */
+const STOP_TIMEOUTS_MS = { fast: 20_000, immediate: 10_000 };
+const STOP_MODES = ["fast", "immediate"] as const;
+export const POSTGRES_STOP_TIMEOUT_MS = STOP_TIMEOUTS_MS.fast + STOP_TIMEOUTS_MS.immediate;
 const LOG_CHECK_INTERVAL_MS = 60_000;
 const NEW_CLUSTER_PREFIX = "db.initializing-";
 
@@ -97,22 +106,31 @@ export class PostgresServer {
     }
   }
 
-  /** Never fails; `running` tells whether the server is gone. */
+  /**
+   * Never fails; `running` tells whether the server is gone. A fast stop can hang, for example while the server
+   * recovers from the crash of one of its processes. After an immediate stop, the next start recovers the data.
+   */
   async stop(): Promise<void> {
     this.#stopMonitoring();
-    if (!this.running) return;
-    try {
-      await untilServerExits(this.#dataDir, () => this.run("pg_ctl", this.#stopArgs()));
-    } catch (error) {
-      log.warn("PostgreSQL did not stop", describeError(error));
+    for (const mode of STOP_MODES) {
+      if (!this.running) return;
+      try {
+        await untilServerExits(this.#dataDir, () => this.run("pg_ctl", this.#stopArgs(mode)));
+      } catch (error) {
+        log.warn("PostgreSQL did not stop", { mode, error: describeError(error).message });
+      }
     }
+    if (this.running) await untilServerExits(this.#dataDir, async () => killServer(this.#dataDir));
   }
 
   /** For the process's exit hook, where nothing can be awaited. */
   stopSync(): void {
-    if (!this.running) return;
-    const pgCtl = resolvePostgresBinary(this.#options.binDir, "pg_ctl");
-    spawnSync(pgCtl, this.#stopArgs(), { stdio: "ignore", windowsHide: true });
+    for (const mode of STOP_MODES) {
+      if (!this.running) return;
+      const pgCtl = resolvePostgresBinary(this.#options.binDir, "pg_ctl");
+      spawnSync(pgCtl, this.#stopArgs(mode), { stdio: "ignore", windowsHide: true });
+    }
+    if (this.running) killServer(this.#dataDir);
   }
 
   requireTools(...tools: string[]): void {
@@ -267,7 +285,7 @@ export class PostgresServer {
     }
   }
 
-  #stopArgs(): string[] {
-    return ["-D", this.#dataDir, "-w", "-t", String(POSTGRES_STOP_TIMEOUT_MS / 1000), "-m", "fast", "stop"];
+  #stopArgs(mode: (typeof STOP_MODES)[number]): string[] {
+    return ["-D", this.#dataDir, "-w", "-t", String(STOP_TIMEOUTS_MS[mode] / 1000), "-m", mode, "stop"];
   }
 }

@@ -32,8 +32,17 @@ function isPostgresOn(dataDir: string, pid: number): boolean {
       return commandLine.includes("postgres ") && `${commandLine.trim()} `.includes(` -D ${dataDir} `);
     }
     const [program = "", ...args] = readFileSync(`/proc/${pid}/cmdline`, "utf8").split("\0");
-    const folder = args[args.indexOf("-D") + 1] ?? "";
-    return basename(program) === "postgres" && realpathSync(folder) === realpathSync(dataDir);
+    // The server works in its data folder. The command line still names the old path of a folder that was moved.
+    const folders = [`/proc/${pid}/cwd`, args[args.indexOf("-D") + 1] ?? ""];
+    return basename(program) === "postgres" && folders.some((folder) => isSameFolder(folder, dataDir));
+  } catch {
+    return false;
+  }
+}
+
+function isSameFolder(a: string, b: string): boolean {
+  try {
+    return realpathSync(a) === realpathSync(b);
   } catch {
     return false;
   }
@@ -61,6 +70,14 @@ export async function untilServerExits(dataDir: string, stop: () => Promise<unkn
   await stop();
   const deadline = performance.now() + KILL_GRACE_MS;
   while (!hasExited(pid) && performance.now() < deadline) await sleep(EXIT_POLL_MS);
+}
+
+/** The server's other processes exit when they notice that this one has gone. */
+export function killServer(dataDir: string): void {
+  // `isPostgresOn` cannot tell another program apart there.
+  if (process.platform === "win32") return;
+  const pid = runningPid(dataDir);
+  if (pid !== undefined && isPostgresOn(dataDir, pid)) process.kill(pid, "SIGKILL");
 }
 
 function hasExited(pid: number | undefined): boolean {

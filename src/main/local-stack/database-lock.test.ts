@@ -7,10 +7,12 @@ import { acquireDatabaseLock } from "./database-lock.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "vistrel-lock-"));
 const path = join(folder, ".vistrel.lock");
-const record = (pid: number, host = hostname()) => JSON.stringify({ hostname: host, pid, timestamp: "noon" });
+const record = (pid: number, host = hostname(), timestamp = "noon") =>
+  JSON.stringify({ hostname: host, pid, timestamp });
 const holder = () => JSON.parse(readFileSync(path, "utf8")).pid;
 /** Above Linux's highest process id. */
 const ENDED_PID = 2 ** 23;
+const threadId = Number(readdirSync("/proc/self/task").find((id) => Number(id) !== process.pid));
 
 let boxes: MessageBox[];
 beforeEach(() => {
@@ -32,6 +34,12 @@ test.each([
   ["a corrupted lock", "{", []],
   ["this process's own leftover", record(process.pid), []],
   ["a stale lock", record(ENDED_PID), ["Previous Session Detected"]],
+  ["a lock with a thread's id", record(threadId), ["Previous Session Detected"]],
+  [
+    "a lock from before the last boot",
+    record(process.ppid, hostname(), "2020-01-01T00:00:00.000Z"),
+    ["Previous Session Detected"],
+  ],
   ["another computer's lock", record(1, "ward-7"), ["Database In Use by Another Computer"]],
 ])("with %s the lock is taken and released", async (_name, existing, titles) => {
   if (existing) writeFileSync(path, existing);
@@ -45,6 +53,11 @@ test.each([
 test.each([
   // For an ordinary user, the probe of process 1 fails with "no permission".
   [record(1), "Database lock held by another instance", `Database: ${folder}`],
+  [
+    record(process.ppid, hostname(), new Date().toISOString()),
+    "Database lock held by another instance",
+    `Database: ${folder}`,
+  ],
   [record(ENDED_PID), "User declined to continue with stale lock", `Database: ${folder}`],
   [
     record(1, "ward-7"),

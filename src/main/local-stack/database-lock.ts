@@ -1,6 +1,6 @@
 // Keeps two copies of the program, on one computer or on several, from serving the same storage folder.
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { hostname } from "node:os";
+import { hostname, uptime } from "node:os";
 import { join } from "node:path";
 import type { Dialogs } from "@vistrel/shell";
 import { LOCAL_DB_LOCK_FILENAME } from "../../shared/constants.ts";
@@ -105,6 +105,21 @@ function parseLockFile(content: string): DatabaseLockFile | undefined {
   return undefined;
 }
 
+/** Whether the process that made a lock of this computer may still be running. */
+function isHeld({ pid, timestamp }: DatabaseLockFile): boolean {
+  const bootTime = Date.now() - uptime() * 1000;
+  return !(Date.parse(timestamp) < bootTime) && isProcessRunning(pid) && !isThread(pid);
+}
+
+/** On Linux, threads share the number space of the process ids and react to the same probe. */
+function isThread(pid: number): boolean {
+  try {
+    return !readFileSync(`/proc/${pid}/status`, "utf8").includes(`\nTgid:\t${pid}\n`);
+  } catch {
+    return false;
+  }
+}
+
 /** Returns when the existing lock may be replaced. */
 async function evaluateExistingLock(
   lock: DatabaseLockFile | undefined,
@@ -117,7 +132,7 @@ async function evaluateExistingLock(
   if (sameComputer && lock.pid === process.pid) return;
   const values = { dataDir, hostname: lock.hostname, timestamp: lock.timestamp };
 
-  if (sameComputer && isProcessRunning(lock.pid)) {
+  if (sameComputer && isHeld(lock)) {
     await dialogs.message({
       type: "error",
       title: mainText(language, "databaseLockTitle"),

@@ -1,4 +1,5 @@
-import { readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Frame, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
@@ -191,9 +192,16 @@ test("a hostile page gets no token, no frames, none of the page's bridge and no 
 });
 
 test("in local mode, signing in or out in the web application does the same on the desktop", async () => {
-  const { page, stop } = await startLocalProgram({ env: SMALL_MICROSCOPE });
-  onTestFinished(stop);
-  const web = webApp(page);
+  const home = mkdtempSync(join(tmpdir(), "vistrel-local-"));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));
+  const startOn = async (folder: string) => {
+    const config = { localStorageDataDir: join(home, folder) };
+    const program = await startLocalProgram({ home, config, env: SMALL_MICROSCOPE });
+    onTestFinished(program.stop);
+    return { ...program, web: webApp(program.page) };
+  };
+
+  const { page, web, stop } = await startOn("storage");
   await createFirstAdmin(page);
   await web.getByRole("button", { name: "Sign out" }).click();
   await expect.poll(() => signedInUser(page)).toBeUndefined();
@@ -203,7 +211,11 @@ test("in local mode, signing in or out in the web application does the same on t
   await page.keyboard.press("Enter");
   await expect.poll(() => signedInUser(page)).toBe(ADMIN.name);
   await web.getByText(ADMIN.name).waitFor();
+  await stop();
 
-  await page.context().clearCookies();
-  await expect.poll(() => signedInUser(page)).toBeUndefined();
+  // Another database refuses the saved sign-in and asks for an administrator of its own.
+  const other = await startOn("empty storage");
+  await createFirstAdmin(other.page);
+  await other.page.context().clearCookies();
+  await expect.poll(() => signedInUser(other.page)).toBeUndefined();
 });

@@ -22,7 +22,6 @@ import { PAGE_ADDRESS, registerAppProtocol } from "../schemes/app-scheme.ts";
 import { registerExternalProtocolClient } from "../schemes/external-protocol-client.ts";
 import { checkForUpdatesOnStartup } from "../updates/updates.ts";
 import { injectWebviewToken } from "../web-view/hand-off.ts";
-import { installCloudWebviewCookiePersistence } from "../web-view/session-cookie.ts";
 import { stopIfShuttingDown } from "./boot-interruption.ts";
 import { startLocalMode } from "./local-mode.ts";
 import type { Shutdown } from "./shutdown.ts";
@@ -127,8 +126,7 @@ async function startCloud(shell: Shell, config: AppConfig): Promise<void> {
     onSessionLost: handleLostSession,
   });
   sharedState.cloudService.pendingUploads.deleteStoredPhotos();
-  await restoreSignIn(sharedState.cloudService);
-  installCloudWebviewCookiePersistence(shell);
+  await restoreSignIn(shell, sharedState.cloudService);
 }
 
 /** Loads the user interface, or an error page if the local stack did not start. Never rejects. */

@@ -1,15 +1,20 @@
 // Restores the sign-in of the previous run, and follows the end of the session.
+import type { Shell } from "@vistrel/shell";
 import type { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import { createLogger } from "../foundation/app-logger.ts";
 import { clearSentryUser, setSentryUser } from "../foundation/sentry-service.ts";
 import { notifyAuthSessionChanged } from "../runtime/events.ts";
 import { forgetCloudWebviewSessions } from "../web-view/guests.ts";
+import { installCloudWebviewCookiePersistence } from "../web-view/session-cookie.ts";
 import { stopIfShuttingDown } from "./boot-interruption.ts";
 
 const log = createLogger("main");
 
-export async function restoreSignIn(cloud: OrbelleCloudService): Promise<void> {
+export async function restoreSignIn(shell: Shell, cloud: OrbelleCloudService): Promise<void> {
   await cloud.initializeFromStorage();
+  stopIfShuttingDown();
+  // Before the validation, which must also cover a session that only the web application has kept.
+  await installCloudWebviewCookiePersistence(shell);
   stopIfShuttingDown();
   setSentryUser(cloud.getSession().user);
   const validation = validateStartupAuthSession(cloud);

@@ -35,8 +35,7 @@ test.each([
   async (useLocalLogin, tokens) => {
     const { shell, jar, cookieChanges, cloudService } = await setUpWebView({ useLocalLogin });
     jar.set(SESSION_COOKIE_NAME, { name: SESSION_COOKIE_NAME, value: "saved" });
-    installCloudWebviewCookiePersistence(shell);
-    await setImmediate();
+    await installCloudWebviewCookiePersistence(shell);
     const seen = [cloudService.getSessionToken()];
     for (const [domain, value, removed] of [
       ["other.clinic.example", "foreign", false],

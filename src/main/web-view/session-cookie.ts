@@ -19,8 +19,11 @@ export interface CookieHost {
 
 const warn = (message: string) => (error: unknown) => log.warn(message, { error: errorText(error) });
 
-/** Synchronises the session at boot, then follows the web application's changes until the program ends. */
-export function installCloudWebviewCookiePersistence(shell: CookieHost): void {
+/**
+ * Synchronises the session at boot, then follows the web application's changes until the program ends. Resolves once
+ * a session that only the web application has kept is adopted. Never rejects.
+ */
+export async function installCloudWebviewCookiePersistence(shell: CookieHost): Promise<void> {
   if (!usesLocalWebviewSessionCookies()) return;
   shell.network.cookies.watch(({ cookie, removed }) => {
     if (cookie.name !== SESSION_COOKIE_NAME || !cookieAppliesToCloudWebview(cookie)) return;
@@ -32,7 +35,7 @@ export function installCloudWebviewCookiePersistence(shell: CookieHost): void {
     }
   });
   if (sharedState.cloudService?.getSessionToken()) void syncWebviewSessionCookie(shell);
-  else syncCloudServiceFromWebviewCookie(shell).catch(warn("Failed to adopt the saved webview cookie"));
+  else await syncCloudServiceFromWebviewCookie(shell).catch(warn("Failed to adopt the saved webview cookie"));
 }
 
 async function signOutAfterCookieRemoval(): Promise<void> {

@@ -1,4 +1,4 @@
-import type { Server } from "node:http";
+import type { IncomingMessage, Server } from "node:http";
 import type { Socket } from "node:net";
 
 export const MAX_IDLE_CONNECTIONS = 32;
@@ -20,7 +20,8 @@ export function limitIdleConnections(server: Server): void {
     socket.once("close", () => idle.delete(socket));
     add(socket);
   });
-  server.prependListener("upgrade", ({ socket }) => idle.delete(socket));
+  for (const event of ["upgrade", "connect"])
+    server.prependListener(event, ({ socket }: IncomingMessage) => idle.delete(socket));
   server.prependListener("request", ({ socket }, response) => {
     idle.delete(socket);
     response.once("close", () => add(socket));

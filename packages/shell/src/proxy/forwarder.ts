@@ -5,6 +5,7 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 import type { AddressInfo } from "node:net";
 import { type Duplex, pipeline } from "node:stream";
 import type { ProxyCredentials } from "../api.ts";
+import { limitIdleConnections } from "../idle-connections.ts";
 import { authorization, type Upstream } from "./upstream.ts";
 
 const CHALLENGE = 'Basic realm="shell"';
@@ -21,6 +22,7 @@ export class Forwarder {
 
   constructor(upstream: () => Upstream) {
     this.#upstream = upstream;
+    limitIdleConnections(this.#server);
     this.#server.on("connect", (request, client, head) => void this.#tunnel(request, client, head));
     this.#server.on("request", (request, response) => void this.#forward(request, response));
   }
@@ -43,7 +45,9 @@ export class Forwarder {
   }
 
   async #tunnel(request: IncomingMessage, client: Duplex, head: Buffer): Promise<void> {
-    const refuse = (status: string) => client.resume().end(`HTTP/1.1 ${status}\r\nContent-Length: 0\r\n\r\n`);
+    // A client that keeps its side of a refused connection open must not use up file descriptors.
+    const refuse = (status: string) =>
+      client.resume().end(`HTTP/1.1 ${status}\r\nContent-Length: 0\r\n\r\n`, () => client.destroy());
     client.on("error", () => {});
     if (!this.#isAuthorized(request)) {
       refuse(`407 Proxy Authentication Required\r\nProxy-Authenticate: ${CHALLENGE}\r\nConnection: close`);

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { resolveBundledPath } from "./paths.ts";
 
@@ -20,6 +20,8 @@ const app = (installed: boolean) => ({
 test("a checkout finds a path beside the program, and falls back to the working folder", () => {
   expect(resolveBundledPath(app(false), " beside ")).toBe(join(application, "beside"));
   expect(resolveBundledPath(app(false), "nowhere")).toBe(resolve("nowhere"));
+  const aboveCheckout = basename(application);
+  expect(resolveBundledPath(app(false), aboveCheckout)).toBe(resolve(aboveCheckout));
 });
 
 test("a packaged copy stays inside its resources folder", () => {

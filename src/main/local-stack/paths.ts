@@ -1,8 +1,9 @@
 // Resolves the paths in the local-mode configuration.
 import { existsSync, realpathSync } from "node:fs";
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { Folders } from "@vistrel/shell";
 import { LOCAL_DB_DEFAULT_DIR } from "../../shared/constants.ts";
+import { searchFolders } from "../foundation/configuration/app-config.ts";
 
 export type PathResolver = (configured: string) => string;
 
@@ -24,9 +25,8 @@ export function resolveFilesPath(storageDataDir: string): string {
 export function resolvePath(app: Installation, configured: string): string {
   const path = configured.trim();
   if (!path) return "";
-  const { application } = app.folders;
-  const bases = [process.cwd(), dirname(application), application, dirname(app.executablePath)];
-  return bases.map((base) => resolve(base, path)).find(existsSync) ?? resolve(path);
+  const candidates = searchFolders(app).map((folder) => resolve(folder, path));
+  return candidates.find(existsSync) ?? resolve(path);
 }
 
 /** A packaged copy runs only what lies inside its own resources folder. */

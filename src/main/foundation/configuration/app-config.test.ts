@@ -56,12 +56,12 @@ test("the default URLs use reserved domains", () => {
 
 test("later files win key by key", () => {
   write("work/config.json", "{ damaged");
-  write("parent/config.json", {
+  write("parent/app/config.json", {
     apiURL: "HTTPS://one.example:443/api",
     auth0Domain: "one",
     localPostgresUser: "one",
   });
-  write("parent/app/config.json", { auth0ClientId: "never read" });
+  write("bin/config.json", { auth0ClientId: "never read" });
   write("home/.vistrel/config.json", {
     auth0Domain: "two",
     localPostgresUser: null,
@@ -85,6 +85,14 @@ test("later files win key by key", () => {
     localStorageDataDir: "/two",
     useLocalLogin: false,
   });
+});
+
+test("no file above the checkout is read, not even when the program is started there", () => {
+  write("parent/app/package.json", {});
+  write("parent/config.json", { localApiExecutablePath: "/planted" });
+  expect(loadAppConfig(app).localApiExecutablePath).toBe("");
+  vi.spyOn(process, "cwd").mockReturnValue(join(root, "parent"));
+  expect(loadAppConfig(app).localApiExecutablePath).toBe("");
 });
 
 test.each([

@@ -5,6 +5,7 @@ import { APP_DEFAULT_DATABASE, APP_DEFAULT_USER, APP_HOME_FOLDER } from "../../.
 import type { AppConfig } from "../../../shared/contract/settings.ts";
 import { atomicWriteFileSync } from "../atomic-file.ts";
 import { readJsonFile } from "../json-file.ts";
+import { isPathWithinRoot } from "../path-within-root.ts";
 import { formatDateForPath } from "../session-utils.ts";
 import { isRecord, safeString } from "../utils.ts";
 import { DEPLOYMENT } from "./deployment.ts";
@@ -58,16 +59,20 @@ function userStorageDataDir(): string {
   return safeString(source?.localStorageDataDir);
 }
 
+/**
+ * The working folder and those of the program, but none above the checkout: other users may be able to write there,
+ * and a configuration names programs to run.
+ */
+export function searchFolders({ executablePath, folders }: Installation): string[] {
+  const application = resolve(folders.application);
+  return [process.cwd(), application, dirname(executablePath)].filter(
+    (folder) => folder === application || !isPathWithinRoot(application, folder),
+  );
+}
+
 function readDevelopmentSources(app: Installation): Source {
-  const folders = [
-    process.cwd(),
-    app.folders.application && dirname(app.folders.application),
-    app.folders.application,
-    app.executablePath && dirname(app.executablePath),
-  ];
-  const candidates = new Set(folders.filter(Boolean).map((folder) => resolve(folder, "config.json")));
   let installation: Source | undefined;
-  for (const path of candidates) installation ??= readJsonFile(path);
+  for (const folder of searchFolders(app)) installation ??= readJsonFile(join(folder, "config.json"));
 
   const explicitPath = findExplicitPath();
   const sources = [

@@ -55,6 +55,18 @@ describe("a log line", () => {
   });
 });
 
+test("no line names a session folder", () => {
+  const sessions = ["/photos/Müller", "/photos/Müller/Anna 1961-03-04", "/"];
+  for (const path of sessions) logger.keepOutOfLog(path);
+  const photo = `${sessions[1]}/L2.jpeg`;
+  const log = logger.createLogger("a");
+  log.info(`Opened ${photo}`, { photo, url: `orbelle://x?path=${encodeURIComponent(photo)}` });
+  log.error("Failed", new Error(`ENOENT: open '${photo}'`));
+  const text = logFile("logFile-2026-07-22.log");
+  expect(text).toContain('Opened <session>/L2.jpeg {"photo":"<session>/L2.jpeg"');
+  expect(text).not.toMatch(/M(ü|%C3)|Anna|1961/);
+});
+
 test("files rotate daily and at 5 MiB, and ten are kept", () => {
   const log = logger.createLogger("a");
   mkdirSync(join(folder, "logs"));

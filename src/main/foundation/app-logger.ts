@@ -1,9 +1,10 @@
-// One line per event, in a file per day and on the console. Nothing is redacted here: callers keep credentials
-// out of messages and payloads.
+// One line per event, in a file per day and on the console. Only the folders given to `keepOutOfLog` are redacted
+// here: callers keep credentials out of messages and payloads.
 import { accessSync, appendFileSync, constants, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { APP_HOME_FOLDER, LOGS_DIR_NAME } from "../../shared/constants.ts";
+import { pathPattern } from "./support-report/support-redaction.ts";
 import { safeString } from "./utils.ts";
 
 export type LogLevel = "debug" | "info" | "warn" | "error";
@@ -40,6 +41,18 @@ export function logUnder(userDataFolder: string): void {
   parentFolder = userDataFolder;
 }
 
+/**
+ * From now on, every line shows "<session>" in place of this folder's path, also within errors. Users name session
+ * folders after patients, and the support report contains the log.
+ */
+export function keepOutOfLog(sessionFolder: string): void {
+  // The root of a drive has no name.
+  if (sessionFolder === dirname(sessionFolder) || sessionFolders.has(sessionFolder)) return;
+  sessionFolders.set(sessionFolder, pathPattern(sessionFolder));
+  // A folder inside another one comes first, or its own name would remain.
+  sessionFolders = new Map([...sessionFolders].sort(([a], [b]) => b.length - a.length));
+}
+
 export function getAppLogDiagnostics(): AppLogDiagnostics {
   return openRuntime().diagnostics;
 }
@@ -58,6 +71,7 @@ interface Runtime {
 
 let parentFolder: string | undefined;
 let runtime: Runtime | undefined;
+let sessionFolders = new Map<string, RegExp>();
 
 function openRuntime(): Runtime {
   if (runtime) return runtime;
@@ -87,7 +101,8 @@ function write(level: LogLevel, scope: string, message: string, payload: unknown
   const pieces = [time.toISOString(), `[${level.toUpperCase()}]`, `[${scope}]`, safeString(message) || level];
   const details = payloadText(payload);
   if (details) pieces.push(details);
-  const line = pieces.join(" ");
+  let line = pieces.join(" ");
+  for (const pattern of sessionFolders.values()) line = line.replace(pattern, "<session>");
   console[level === "error" || level === "warn" ? level : "log"](line);
   try {
     file.append?.(`${line}\n`, time);

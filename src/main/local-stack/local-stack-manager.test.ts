@@ -110,6 +110,18 @@ test("the archive is private and readable by tar, and no log holds the password"
   expect(entries).toMatch(/^\.\/metadata\.json\n\.\/database\.dump\n\.\/files\/\n.+\/\n.+\.jpg\n$/);
 });
 
+test("postgres.log quotes no rows", async () => {
+  const query = vi.spyOn(PostgresServer.prototype, "query");
+  await start();
+  const insertTwice = "INSERT INTO patients SELECT chr(65) || 'nna' FROM generate_series(1, 2)";
+  const statements = ["-c", "CREATE TEMP TABLE patients (name text UNIQUE)", "-c", insertTwice];
+  const postgres = query.mock.contexts[0] as PostgresServer;
+  await expect(postgres.runClient("psql", ["-d", "Clinic", ...statements])).rejects.toThrow("Anna");
+  const log = readFileSync(join(home, "logs/postgres.log"), "utf8");
+  expect(log).toContain("duplicate key value");
+  expect(log).not.toContain("Anna");
+});
+
 test("a damaged or malicious archive is refused and changes nothing", async () => {
   const { apiBaseUrl } = await start();
   const metadata = (content: object) => (folder: string) =>

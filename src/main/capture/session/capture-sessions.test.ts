@@ -51,6 +51,21 @@ const listed = () =>
       [fileName, finger, fingerSector, dimension?.width].join(" "),
     );
 
+test("the log names no session folder", async () => {
+  const lines: string[] = [];
+  for (const level of ["log", "warn", "error"] as const)
+    vi.spyOn(console, level).mockImplementation((line) => lines.push(line));
+  put("L2_A_1.jpeg");
+  await sessions.openExistingSessionFolder();
+  await sessions.removeCapture({ path: join(folder, "L2_A_1.jpeg") });
+  await sessions.openExistingSessionFolder();
+  sessions.startNewSession();
+  const created = sessions.ensureFolder(sessions.current, "Created session folder");
+  const text = lines.join("\n");
+  expect(text).toContain("<session>");
+  expect(text).not.toMatch(new RegExp(`${basename(folder)}|${basename(created)}`));
+});
+
 test("a folder's captures are loaded in natural sort order", async () => {
   put("L2_A_10.jpeg");
   put("l2_a_9.JPG");

@@ -8,7 +8,7 @@ import type {
   SessionInfo,
   SessionLoadProgress,
 } from "../../../shared/contract/index.ts";
-import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { createLogger, describeError, keepOutOfLog } from "../../foundation/app-logger.ts";
 import { makeFolderSync } from "../../foundation/atomic-file.ts";
 import { createSessionFolder } from "../../foundation/session-utils.ts";
 import { mainText, resolveLanguage } from "../../foundation/texts/index.ts";
@@ -94,6 +94,7 @@ export class CaptureSessions {
     } else {
       const root = this.#camera.settingsStore?.get().defaultSessionFolder ?? undefined;
       session.path = createSessionFolder(this.#camera.app, root);
+      keepOutOfLog(session.path);
       log.info(madeMessage, { sessionPath: session.path });
     }
     this.#rememberSessionFolder(session.path);
@@ -138,6 +139,7 @@ export class CaptureSessions {
   }
 
   async #load(sessionPath: string): Promise<SessionInfo> {
+    keepOutOfLog(sessionPath);
     const report = (progress: SessionLoadProgress) => this.#camera.send("session:load-progress", progress);
     const close = (stage: "completed" | "error", total: number, loaded: number) =>
       report({ stage, sessionPath, processed: total, total, loaded, fileName: null });

@@ -72,7 +72,7 @@ export function sanitizeSupportValue(
 }
 
 /** Matches a path even if it has been JSON-escaped or URL-encoded, any number of times. */
-function pathPattern(path: string): RegExp {
+export function pathPattern(path: string): RegExp {
   const pieces = Array.from(path.normalize(), (character) => {
     if (/[a-z\d]/i.test(character)) return character;
     // In a file URL, a Windows path has forward slashes.

@@ -231,7 +231,8 @@ export class PostgresServer {
     removeMisleadingPidFile(this.#dataDir);
     await this.#prepareRoles();
     // No Unix socket: Debian's socket folder is not writable for ordinary users.
-    const serverOptions = `-p ${this.#port} -h ${LOCAL_HOST} -k ""`;
+    // Terse, because the details of an error quote rows, and the support report contains the log.
+    const serverOptions = `-p ${this.#port} -h ${LOCAL_HOST} -k "" -c log_error_verbosity=terse`;
     // pg_ctl returns once the server accepts connections.
     const wait = ["-w", "-t", String(POSTGRES_START_TIMEOUT_MS / 1000)];
     await this.run("pg_ctl", [

@@ -1,8 +1,10 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MessageBox } from "@vistrel/shell";
-import { afterAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { acquireDatabaseLock } from "./database-lock.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "vistrel-lock-"));
@@ -13,13 +15,23 @@ const holder = () => JSON.parse(readFileSync(path, "utf8")).pid;
 /** Above Linux's highest process id. */
 const ENDED_PID = 2 ** 23;
 const threadId = Number(readdirSync("/proc/self/task").find((id) => Number(id) !== process.pid));
+const beforeThisProcess = new Date(Date.now() - process.uptime() * 1000 - 1000).toISOString();
+/** Never collects the exit status of the program that it started. */
+const careless = spawn("sh", ["-c", "true & echo $!; exec sleep 600"], {
+  stdio: ["ignore", "pipe", "ignore"],
+});
+const [zombieId] = (await once(careless.stdout, "data")).map(Number);
+await vi.waitUntil(() => readFileSync(`/proc/${zombieId}/stat`, "latin1").includes(") Z "));
 
 let boxes: MessageBox[];
 beforeEach(() => {
   boxes = [];
   rmSync(path, { force: true });
 });
-afterAll(() => rmSync(folder, { recursive: true }));
+afterAll(() => {
+  careless.kill();
+  rmSync(folder, { recursive: true });
+});
 
 const acquire = (answer: () => number) =>
   acquireDatabaseLock(folder, "en", {
@@ -34,7 +46,16 @@ test.each([
   ["a corrupted lock", "{", []],
   ["this process's own leftover", record(process.pid), []],
   ["a stale lock", record(ENDED_PID), ["Previous Session Detected"]],
-  ["a lock with a thread's id", record(threadId), ["Previous Session Detected"]],
+  [
+    "a lock whose id a thread has got since",
+    record(threadId, hostname(), beforeThisProcess),
+    ["Previous Session Detected"],
+  ],
+  [
+    "the lock of a killed program",
+    record(zombieId!, hostname(), new Date().toISOString()),
+    ["Previous Session Detected"],
+  ],
   [
     "a lock from before the last boot",
     record(process.ppid, hostname(), "2020-01-01T00:00:00.000Z"),

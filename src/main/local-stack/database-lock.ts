@@ -107,16 +107,25 @@ function parseLockFile(content: string): DatabaseLockFile | undefined {
 
 /** Whether the process that made a lock of this computer may still be running. */
 function isHeld({ pid, timestamp }: DatabaseLockFile): boolean {
-  const bootTime = Date.now() - uptime() * 1000;
-  return !(Date.parse(timestamp) < bootTime) && isProcessRunning(pid) && !isThread(pid);
+  return isProcessRunning(pid) && !(Date.parse(timestamp) < startTime(pid));
 }
 
-/** On Linux, threads share the number space of the process ids and react to the same probe. */
-function isThread(pid: number): boolean {
+/**
+ * A process or thread that is newer than the lock has only been given the same id. Systems other than Linux tell no
+ * more than the time of the last boot.
+ */
+function startTime(pid: number): number {
+  const bootTime = Date.now() - uptime() * 1000;
   try {
-    return !readFileSync(`/proc/${pid}/status`, "utf8").includes(`\nTgid:\t${pid}\n`);
+    // The fields follow the program's name in brackets. The 20th is the start in hundredths of a second after the boot.
+    const fields = readFileSync(`/proc/${pid}/stat`, "latin1")
+      .replace(/^.*\) /s, "")
+      .split(" ");
+    // In a container, nothing may collect the exit status of a killed program.
+    const hasExited = fields[0] === "Z";
+    return hasExited ? Number.POSITIVE_INFINITY : bootTime + Number(fields[19]) * 10;
   } catch {
-    return false;
+    return bootTime;
   }
 }
 

@@ -1,11 +1,12 @@
 // Collects the licence notices of every npm package that the program ships.
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { root } from "./prepare.mjs";
 import { RUNTIME_PACKAGES, readManifest, withDependencies } from "./runtime-packages.mjs";
 
 /** Fonts and icons are copied by the build, so no source map names their packages. */
 const ASSETS = ["@fontsource/ibm-plex-mono", "@fontsource/ibm-plex-sans", "lucide-static"];
+const LICENSE_TEXTS = join(root, "scripts/license-texts");
 const NOTICE_FILE = /^(licen[sc]e|copying|notice|third-?party-?notices)/i;
 
 /** The packages whose code is in a bundle, according to the source maps. */
@@ -36,9 +37,12 @@ export function writeDependencyNotices(built, pageFolder) {
   });
   // The LGPL requires a copy of itself and of the GPL, and the libvips package contains neither.
   const gnuLicenses = ["LGPL-3.0", "GPL-3.0"].map((name) =>
-    readFileSync(join(root, "scripts/license-texts", `${name}.txt`), "utf8"),
+    readFileSync(join(LICENSE_TEXTS, `${name}.txt`), "utf8"),
   );
   const text = [...new Set(notices), ...gnuLicenses].join(`\n${"-".repeat(72)}\n\n`);
-  mkdirSync(join(pageFolder, "licenses"), { recursive: true });
-  writeFileSync(join(pageFolder, "licenses/DEPENDENCY-NOTICES.md"), text);
+  const licenses = join(pageFolder, "licenses");
+  mkdirSync(licenses, { recursive: true });
+  writeFileSync(join(licenses, "DEPENDENCY-NOTICES.md"), text);
+  // The libvips binary contains this code, but neither its licence nor the credit that the licence requires.
+  cpSync(join(LICENSE_TEXTS, "libjpeg-turbo"), join(licenses, "libjpeg-turbo"), { recursive: true });
 }

@@ -3,7 +3,8 @@ import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { MAIN } from "./program.ts";
 
-const notices = readFileSync(join(dirname(MAIN), "page/licenses/DEPENDENCY-NOTICES.md"), "utf8");
+const readNotice = (file: string) => readFileSync(join(dirname(MAIN), "page/licenses", file), "utf8");
+const notices = readNotice("DEPENDENCY-NOTICES.md");
 
 test.each([
   ["a dependency of a workspace", /^fastify [\d.]+: MIT\n\nMIT License/m],
@@ -15,3 +16,11 @@ test.each([
 
 test("the licence notices leave out build tools", () =>
   expect(/^(vitest|esbuild) /m.test(notices)).toBe(false));
+
+test.each([
+  ["LICENSE.md", "The Modified (3-clause) BSD License"],
+  ["NOTICE.md", "This software is based in part on the work of the Independent JPEG Group."],
+  ["README.ijg", "LEGAL ISSUES"],
+])("the licence dialog finds libjpeg-turbo's %s", (file, text) =>
+  expect(readNotice(`libjpeg-turbo/${file}`)).toContain(text),
+);

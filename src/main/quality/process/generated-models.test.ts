@@ -2,12 +2,13 @@
 
 import { openCaptureLayer, rawFrameToRgba } from "@quillon/framekit";
 import sharp, { type Sharp } from "sharp";
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, describe, expect, test, vi } from "vitest";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
 import type { InferenceReply, QualityFrame } from "../protocol.ts";
 import { resolveQualityModels } from "../quality-models.ts";
 import { QualityWorker } from "./quality-worker.ts";
 
+const models = resolveQualityModels({ installed: false, folders: { application: ".", resources: "." } });
 let reply: InferenceReply;
 const worker = new QualityWorker({ post: (message) => (reply = message as InferenceReply), exit() {} });
 
@@ -35,7 +36,6 @@ const [WIDTH, HEIGHT] = [1280, 1024];
 let paleFinger: Uint8Array;
 
 beforeAll(async () => {
-  const models = resolveQualityModels({ installed: false, folders: { application: ".", resources: "." } });
   await worker.handle({ type: "init", ...models });
   const { data, bytesPerRow } = await simulatedFrame(`${WIDTH}x${HEIGHT}@30 NV12`, "pale");
   paleFinger = rawFrameToRgba(data, WIDTH, HEIGHT, bytesPerRow, "nv12");
@@ -83,4 +83,35 @@ test("a black frame is dark, and a green one shows no finger", async () => {
   expect((await assessPaleFinger((image) => image.linear([0.3, 1.5, 0.5], [0, 0, 0]))).issues).toEqual([
     "INVALID",
   ]);
+});
+
+describe("the benchmark", () => {
+  /** Measures five runs after the warm-up. `interrupt` is called during each run. */
+  async function benchmark(interrupt = () => {}) {
+    const durations: number[] = [];
+    const timed = new QualityWorker({
+      post: (message) => {
+        if (message.type === "benchmark" && message.ok) durations.push(message.durationMs);
+      },
+      exit() {},
+    });
+    await timed.handle({ type: "init", ...models });
+    for (let id = 1; id <= 6; id++) {
+      const done = timed.handle({ type: "benchmark", id });
+      process.nextTick(interrupt);
+      await done;
+    }
+    await timed.handle({ type: "close" });
+    return durations.slice(1);
+  }
+
+  test("measures the same in its first run as in the later ones", async () => {
+    const [first, ...later] = await benchmark();
+    expect(first).toBeLessThan(3 * Math.max(...later));
+  });
+
+  test("leaves out the time in which other programs use the processor", async () => {
+    const sleep = () => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
+    expect(Math.max(...(await benchmark(sleep)))).toBeLessThan(200);
+  });
 });

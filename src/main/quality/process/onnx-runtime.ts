@@ -23,5 +23,8 @@ export async function createSession(model: Uint8Array): Promise<ort.InferenceSes
     intraOpNumThreads: 1,
     interOpNumThreads: 1,
     executionProviders: ["cpu"],
+    // Allocating the pattern would make the second inference, the first one that the benchmark measures, take
+    // several times as long as the others.
+    enableMemPattern: false,
   });
 }

@@ -103,13 +103,17 @@ export class QualityWorker {
     return { payload: buildAssessment(probabilities) };
   }
 
-  /** Times both models, which is the slowest path of an inference. */
+  /**
+   * Times both models, which is the slowest path of an inference. Measures processor time: by elapsed time, a fast
+   * computer that is busy during the first start would count as slow from then on.
+   */
   async #runBenchmark(problems: Model): Promise<{ durationMs: number }> {
     const input = new Float32Array(3 * QUALITY_MODEL_IMAGE_SIZE ** 2);
-    const start = performance.now();
+    const start = process.cpuUsage();
     await runModelProbabilities(problems, input);
     if (this.#level) await runModelProbabilities(this.#level, input);
-    return { durationMs: performance.now() - start };
+    const { user, system } = process.cpuUsage(start);
+    return { durationMs: (user + system) / 1000 };
   }
 }
 

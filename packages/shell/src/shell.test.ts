@@ -3,6 +3,8 @@ import { type AddressInfo, createServer } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { Cancellable, ShellWindow } from "./api.ts";
+import { ProtocolSession } from "./browser/connection.ts";
+import { SCREEN_AREA } from "./placement.ts";
 import { evaluate, PAGE, session, startTestShell, type TestShell } from "./test-shell.ts";
 
 let running: TestShell;
@@ -40,6 +42,19 @@ test("invoke resolves with the handler's result or rejects with its error", asyn
 test("a window has the requested size in headless mode", async () => {
   const window = await running.openPage({ width: 1520, height: 980 });
   await expect.poll(() => evaluate(window, "[outerWidth, outerHeight]")).toEqual([1520, 980]);
+});
+
+test("a window is sized even if its first document has no root element yet", async () => {
+  const { send } = ProtocolSession.prototype;
+  const spy = vi.spyOn(ProtocolSession.prototype, "send");
+  onTestFinished(() => spy.mockRestore());
+  spy.mockImplementation(function (this: ProtocolSession, method, request?: object) {
+    if (request && "expression" in request && String(request.expression).includes(SCREEN_AREA))
+      request.expression = `document.documentElement.remove(); ${request.expression}`;
+    return send.call(this, method, request as never);
+  });
+  const window = await running.openPage({ width: 700, height: 500 });
+  await expect.poll(() => evaluate(window, "[outerWidth, outerHeight]")).toEqual([700, 500]);
 });
 
 test("the sender distinguishes a subframe from the top frame", async () => {

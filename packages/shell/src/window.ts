@@ -176,10 +176,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     }
     const ready = Promise.all([
       // Evaluated before navigating, which would discard the response. Also prepares later windows, which start
-      // white and titled "about:blank".
+      // white and titled "about:blank". A launch URL that is still loading may have no root element yet.
       session.send("Runtime.evaluate", {
         expression: `document.title ||= ${JSON.stringify(title)};
-          document.documentElement.style.background = "${background}";
+          document.documentElement?.style.setProperty("background", "${background}");
           ${SCREEN_AREA}`,
         returnByValue: true,
       }),

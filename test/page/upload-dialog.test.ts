@@ -197,6 +197,10 @@ describe("the destination", () => {
     const { page, status, primary, answers, settled } = await openDialog({ answers: { cloudFolders } });
     expect(await status()).toMatch(/^Could not load upload details\. Use Refresh to try again\. \w/);
     expect(await primary.isDisabled()).toBe(true);
+    const background = () => page.evaluate("getComputedStyle(uploadButton).backgroundColor");
+    const disabled = await background();
+    await primary.hover();
+    expect(await background()).toBe(disabled);
     answers.cloudFolders = { tree: [] };
     await page.locator("#cloudRefreshButton").click();
     await settled();

@@ -140,6 +140,7 @@ test("the sign-in dialog refuses a wrong password, and a sign-in that outlasts E
   await page.waitForSelector("#localLoginDialog", { state: "hidden" });
   process.kill(api!, "SIGCONT");
   await webApp(page).getByRole("button", { name: "Sign out" }).waitFor();
+  await expect.poll(() => page.textContent("#authUser")).toBe(ADMIN.email);
 });
 
 test("a second copy on the same folder quits and leaves the first alone", async () => {

@@ -22,7 +22,9 @@ function renderProfile(user: AuthUser | null) {
   const email = safeString(user?.email);
   const avatarUrl = safeString(user?.avatarURL);
   const initials = fallbackAvatarDataUrl(name, email);
-  dom.authUser.textContent = [name, email].filter(Boolean).join(" | ") || translate("authIn");
+  // After a sign-in with a password, the name is the e-mail address.
+  const distinct = new Set([name, email].filter(Boolean));
+  dom.authUser.textContent = [...distinct].join(" | ") || translate("authIn");
   dom.authUser.title = dom.authUser.textContent;
   dom.authAvatar.onerror = () => {
     dom.authAvatar.onerror = null;

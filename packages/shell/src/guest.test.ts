@@ -100,6 +100,22 @@ test("a guest loads in an iframe, and the application can cancel its navigations
   expect(shell.contentsById(guest.id)).toBeUndefined();
 });
 
+test("a guest without a site shows the background of the dark page around it", async () => {
+  const window = await running.openPage({ guests: { bridge: running.bridge, admits: () => false } });
+  const screenshot = async () => (await sessionOf(window).send("Page.captureScreenshot")).data;
+  await evaluate(window, `document.documentElement.style = "color-scheme: dark; background: #181818"`);
+  const before = await screenshot();
+  await evaluate(
+    window,
+    `new Promise((resolve) => {
+      const frame = Object.assign(document.createElement("iframe"), { src: "${EMPTY_GUEST_URL}", style: "border: 0" });
+      frame.onload = () => requestAnimationFrame(() => resolve());
+      document.body.append(frame);
+    })`,
+  );
+  expect((await screenshot()) === before).toBe(true);
+});
+
 test("a site that is not admitted receives no request", async () => {
   const asked = vi.fn();
   server.on("request", asked);

@@ -38,7 +38,9 @@ export class PageNetwork implements Network {
 
   constructor(addresses: Addresses) {
     this.#addresses = addresses;
-    this.serve(EMPTY_GUEST_URL, () => new Response("", { headers: { "Content-Type": "text/html" } }));
+    // With the colour scheme of the page around it, the document is transparent instead of white.
+    const emptyGuest = '<meta name="color-scheme" content="light dark">';
+    this.serve(EMPTY_GUEST_URL, () => new Response(emptyGuest, { headers: { "Content-Type": "text/html" } }));
   }
 
   serve(origin: string, handler: AddressHandler): () => void {

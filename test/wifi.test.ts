@@ -26,9 +26,12 @@ const KINDS = [
 ] as const;
 const [JPEG, H264] = KINDS;
 
+declare global {
+  var statuses: CameraStatusEvent[];
+}
+
 let program: Program;
 let page: Page;
-let statuses: CameraStatusEvent[] = [];
 
 beforeAll(async () => {
   const wifi = [{ ports: await jpeg.start() }, { ports: await h264.start() }];
@@ -37,8 +40,11 @@ beforeAll(async () => {
     settings: { autoAdvancePhotos: false, captureReviewSeconds: 0 },
   });
   page = program.page;
-  await page.exposeFunction("noteStatus", (status: CameraStatusEvent) => statuses.push(status));
-  await page.evaluate("OrbelleDesktopAPI.onCameraStatus(noteStatus); 0");
+  // `page.exposeFunction` acts on all pages, and fails if the splash window closes during the call.
+  await page.evaluate(() => {
+    globalThis.statuses = [];
+    OrbelleDesktopAPI.onCameraStatus((status) => statuses.push(status));
+  });
 });
 
 afterAll(async () => {
@@ -47,7 +53,9 @@ afterAll(async () => {
 });
 
 const wifiSwitch = () => page.locator("#includeWifiCamerasToggle");
-const messages = (state: string) => () => statuses.filter((s) => s.state === state).map((s) => s.message);
+const messages = (state: string) => () =>
+  page.evaluate((wanted) => statuses.filter((s) => s.state === wanted).map((s) => s.message), state);
+const forgetMessages = () => page.evaluate("statuses = []");
 const recordingStatus = async () =>
   unwrap(await page.evaluate(() => OrbelleDesktopAPI.getVideoRecordingStatus()));
 const videos = async () => (await currentSession(page)).captures.filter(({ path }) => path.endsWith(".mp4"));
@@ -55,11 +63,11 @@ const videos = async () => (await currentSession(page)).captures.filter(({ path 
 async function open({ key, name }: (typeof KINDS)[number]) {
   await wifiSwitch().check();
   await page.evaluate(() => OrbelleDesktopAPI.stopCamera());
-  statuses = [];
+  await forgetMessages();
   await page.locator("#cameraSelect").selectOption(key);
   await expect.poll(messages("ready")).toContain(`Streaming from ${name}`);
   await waitForLivePicture(page);
-  statuses = [];
+  await forgetMessages();
 }
 
 /** Starts a recording, lets `end` finish it, and returns the saved video's presentation times in seconds. */

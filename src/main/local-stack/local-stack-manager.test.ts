@@ -136,6 +136,7 @@ test("a damaged or malicious archive is refused and changes nothing", async () =
       "neither a file nor a folder",
     ],
     [() => tampered(() => {}, "--transform=s,^./metadata,../metadata,"), "unsafe path: ../metadata.json"],
+    [() => tampered(() => {}, `--transform=s,[.]jpg$,${"x".repeat(250)},`), "ENAMETOOLONG"],
     [() => tampered(metadata({})), "missing metadata.json"],
     [() => tampered(metadata({ backupFile: "files/x" })), "unsafe database dump path: files/x"],
     [() => tampered((folder) => rmSync(join(folder, "database.dump"))), "missing database dump"],
@@ -326,6 +327,7 @@ test("data of another major version is refused and left alone", async () => {
 test("a start removes leftover trust lines, and spares a program that has the old server's process id", async () => {
   const rules = join(storage, "db/pg_hba.conf");
   const original = readFileSync(rules, "utf8");
+  expect(original).not.toMatch(/^\w.*trust$/m);
   const trust =
     "# Auto-generated password update\nhost all all 127.0.0.1/32 trust\nhost all all ::1/128 trust\n";
   writeFileSync(rules, trust + trust + original);

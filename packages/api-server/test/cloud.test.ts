@@ -207,6 +207,7 @@ describe("rights", () => {
         sub,
         granted,
       ]);
+    const { imageId } = (await head.upload(id, imageForm(jpeg))).body;
     const responses = {
       read: await user.send("GET", `submissions/${id}`),
       upload: await user.upload(id, imageForm(jpeg)),
@@ -217,6 +218,8 @@ describe("rights", () => {
     };
     for (const [action, { status }] of Object.entries(responses))
       expect(status, action).toBe(allowed.includes(action) ? 200 : 403);
+    const deletion = await user.send("DELETE", `submissions/${id}/images/${imageId}`);
+    expect(deletion.status).toBe(allowed.includes("upload") ? 204 : 403);
   });
 
   test("a download link opens only the image that it was signed for", async () => {

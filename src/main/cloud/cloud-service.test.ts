@@ -300,7 +300,13 @@ describe("an upload", () => {
       await expect(upload(), fault).rejects.toMatchObject({ retryable: true });
     }
     const { imageId } = await upload();
-    expect(cloud.faults.requests(/images/).at(-1)?.headers["idempotency-key"]).toBe(`"${captureUuid}"`);
+    const { headers, body } = cloud.faults.requests(/images/).at(-1)!;
+    expect({ ...headers, body: body.toString("latin1") }).toMatchObject({
+      "idempotency-key": `"${captureUuid}"`,
+      "x-vistrel-os": process.platform,
+      "x-vistrel-version": "test",
+      body: expect.stringContaining('name="evaluate"\r\n\r\ntrue\r\n'),
+    });
     await cloud.api.restart();
 
     const { images } = await eva.submissions.getSubmission(target);
@@ -342,6 +348,8 @@ describe("an upload", () => {
     await expect(eva.submissions.deleteSubmissionImage({ ...target, imageId: ".." })).rejects.toThrow(
       "not a valid id",
     );
+    cloud.faults.inject(/^DELETE/, { status: 403 });
+    await expect(eva.submissions.deleteSubmissionImage({ ...target, imageId })).rejects.toThrow("403");
     cloud.faults.inject(/^DELETE/, "drop-response");
     await eva.submissions.deleteSubmissionImage({ ...target, imageId });
     expect((await eva.submissions.getSubmission(target)).images).toEqual([]);

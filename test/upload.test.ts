@@ -222,6 +222,9 @@ test("after a crash of the page, the examination goes on and the unsaved photos 
   await page.reload();
   await page.locator("#capillaroscopyContext", { hasText: "Patient: P-0001" }).waitFor();
   expect(await nextPosition()).toBe("R4/C");
+  await waitForLivePicture(page);
+  expected.push(asStored(await takePhoto(page)));
+  await page.locator(".capture-card.uploaded").waitFor();
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Right ring finger, Sector B" }).waitFor();
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());

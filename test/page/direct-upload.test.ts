@@ -143,7 +143,11 @@ describe("when the web application opens another patient", () => {
 
 describe("a photo that is removed", () => {
   it("while it waits is never sent, and while it uploads is deleted from the submission", async () => {
-    const { page, takePhoto, upload, uploads, cards, asked, settled } = await editSubmission();
+    // The submission already has another photo of the second one's file name.
+    const images = [{ imageId: "7", imageType: "L2", quadrant: "A", imageFileName: "new-2.jpeg" }];
+    const { page, takePhoto, upload, uploads, cards, asked, settled } = await editSubmission({
+      answers: { getSubmission: { id: "first", images } },
+    });
     await takePhoto();
     await takePhoto();
     await page.getByRole("button", { name: "Delete: new-2.jpeg" }).click();

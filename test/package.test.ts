@@ -32,6 +32,7 @@ import {
 } from "./local-stack.ts";
 import { PATIENCE_MS } from "./patience.ts";
 import { readLog } from "./program.ts";
+import { readPhotoExif } from "./steps.ts";
 
 const ROOT = dirname(fileURLToPath(new URL(".", import.meta.url)));
 const run = promisify(execFile);
@@ -73,18 +74,28 @@ async function install(config: object, userConfig: object) {
   writeFileSync(join(home, ".vistrel/config.json"), JSON.stringify(userConfig));
 }
 
-const launch = () => spawn(join(home, "vistrel"), { cwd: "/", env: environment(), stdio: "ignore" });
+const launch = (env: NodeJS.ProcessEnv = {}) =>
+  spawn(join(home, "vistrel"), { cwd: "/", env: { ...environment(), ...env }, stdio: "ignore" });
 
-test("a cloud copy uses its embedded configuration, runs its models and receives its URLs", async () => {
+test("a cloud copy uses its embedded configuration, takes photos, runs its models and receives its URLs", async () => {
   await install({ apiURL: "https://127.0.0.1:9/clinic" }, { apiURL: "https://127.0.0.1:9/user" });
   const userData = join(home, ".config", APP_NAMESPACE_CLOUD);
   const log = () => readLog(userData);
-  const program = launch();
+  // The user presses the microscope's button once a second.
+  const events = Array.from({ length: 600 }, (_, at) => ({ do: "button", at }));
+  const microscope = { name: "Microscope", modes: ["640x480@15 YUY2"], magnification: 160, events };
+  const program = launch({ FRAMEKIT_SIMULATION: JSON.stringify({ devices: [microscope] }) });
   // The page has loaded and sent its first request.
   await expect.poll(log).toContain("IPC app:bootstrap");
   expect(log()).toContain('"apiURL":"https://127.0.0.1:9/clinic/"');
   expect(existsSync(join(userData, "browser/DevToolsActivePort"))).toBe(false);
   await expect.poll(log).toContain("Quality startup benchmark warm-up complete");
+  const sessions = join(home, "Vistrel");
+  const photos = () =>
+    readdirSync(sessions, { recursive: true, encoding: "utf8" })
+      .filter((file) => file.endsWith(".jpeg"))
+      .map((file) => readPhotoExif(join(sessions, file)));
+  await expect.poll(photos).toContainEqual(expect.objectContaining({ magnification: 160 }));
 
   await expect.poll(log).toContain("Linux protocol client registration checked");
   const entry = readFileSync(join(home, ".local/share/applications", PACKAGED_DESKTOP_FILE_NAME), "utf8");

@@ -28,6 +28,11 @@ beforeAll(async () => {
     if (request.url === "/report") {
       response.writeHead(200, { "Content-Disposition": "attachment; filename=report.docx" }).end("Report");
     }
+    if (request.url === "/worker.js") {
+      response
+        .writeHead(200, { "Content-Type": "text/javascript" })
+        .end(`onfetch = (event) => event.respondWith(fetch(event.request))`);
+    }
     const headers = {
       "Content-Type": "text/html",
       "X-Frame-Options": "DENY",
@@ -178,6 +183,20 @@ test("a failed first load is reported with its exact error, and the guest can lo
   await once(guest, "gone");
   await guest.load(`${site}/start#c`);
   expect(await guest.run("location.hash")).toBe("#c");
+});
+
+test("a site with a service worker loads again, also after another site", async () => {
+  const { guest } = await openEmptyGuest();
+  const origin = site.replace("web.vistrel", "worker");
+  await guest.load(`${origin}/start`);
+  await guest.run(`navigator.serviceWorker.register("/worker.js").then(() => navigator.serviceWorker.ready)
+    .then(({ active }) => active.state === "activated" || new Promise((done) => (active.onstatechange = done)))
+    .then(() => 0)`);
+  await guest.load(`${origin}/next`);
+  await Promise.all([once(guest, "ready"), guest.run("location.reload()")]);
+  await guest.load(site);
+  await guest.load(`${origin}/start`);
+  expect(await guest.run("document.title")).toBe("Site");
 });
 
 test("a guest can neither replace the page, nor load the application, nor close the window", async () => {

@@ -67,6 +67,8 @@ export class GuestContents extends Contents implements Guest {
     session.on("Inspector.targetCrashed", () => this.crashed("crashed", null));
     session.once("detached", () => this.destroy());
     if (userAgent) session.post("Emulation.setUserAgentOverride", { userAgent });
+    // A worker's response would lack the headers that `PageNetwork` adds, and could not load in an iframe.
+    session.post("Network.setBypassServiceWorker", { bypass: true });
     session.post("Runtime.runIfWaitingForDebugger");
     await attached;
   }

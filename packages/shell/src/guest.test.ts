@@ -33,6 +33,10 @@ beforeAll(async () => {
         .writeHead(200, { "Content-Type": "text/javascript" })
         .end(`onfetch = (event) => event.respondWith(fetch(event.request))`);
     }
+    if (request.url === "/echo") {
+      response.writeHead(200, { "Content-Type": "text/html" });
+      request.pipe(response);
+    }
     const headers = {
       "Content-Type": "text/html",
       "X-Frame-Options": "DENY",
@@ -266,6 +270,33 @@ test("links that the browser cannot load, and browser keys, are reported", async
   }
   expect(await guest.run("document.title")).toBe("Site");
   expect(reported).toEqual([...links, "developer-tools", "browser-backward"]);
+});
+
+test("a middle click on a link is reported as a new window", async () => {
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${site}/start`);
+  const popup = once(guest, "popup");
+  await guest.run(`document.body.innerHTML = '<a href="/new"><b>New</b></a>';
+    const click = { bubbles: true, cancelable: true };
+    document.querySelector("b").dispatchEvent(new MouseEvent("auxclick", { ...click, button: 2 }));
+    document.querySelector("b").dispatchEvent(new MouseEvent("auxclick", { ...click, button: 1 }))`);
+  expect(await popup).toEqual([`${site}/new`]);
+});
+
+test.each([
+  ["form", "document.forms[0].requestSubmit()"],
+  ["button", "document.forms[0].elements[1].click()"],
+  ["form", "document.forms[0].submit()"],
+])("a form for a new window is sent in the guest: target of the %s, %s", async (owner, submit) => {
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${site}/start`);
+  await guest.run(`document.body.innerHTML = \`<form action="/echo" method="post"
+      ${owner === "form" ? 'target="_blank"' : ""}>
+      <input name="patient" value="7">
+      <button ${owner === "button" ? 'formtarget="_blank"' : ""}></button>
+    </form>\``);
+  await Promise.all([once(guest, "ready"), guest.run(submit)]);
+  expect([guest.address, await guest.run("document.body.innerText")]).toEqual([`${site}/echo`, "patient=7"]);
 });
 
 test("every download is saved at the path that the user chooses", async () => {

@@ -59,13 +59,16 @@ export function suppressBrowserDefaults(
     if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
   });
   last("drop", (event) => event.preventDefault());
-  last("click", (event) => {
+  const openLink = (event: MouseEvent, opensWindow: (link: HTMLAnchorElement) => boolean) => {
     const link = event.target instanceof Element ? event.target.closest("a") : null;
-    if (!link?.href || !(link.target === "_blank" || event.ctrlKey || event.metaKey || event.shiftKey))
-      return;
+    if (!link?.href || !opensWindow(link)) return;
     if (!event.defaultPrevented) popup(link.href);
     event.preventDefault();
-  });
+  };
+  last("click", (event) =>
+    openLink(event, ({ target }) => target === "_blank" || event.ctrlKey || event.metaKey || event.shiftKey),
+  );
+  last("auxclick", (event) => openLink(event, () => event.button === 1));
   window.open = (address = "") => {
     popup(new URL(address, document.baseURI).href);
     return null;

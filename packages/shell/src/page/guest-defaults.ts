@@ -31,6 +31,7 @@ export function overrideGuestDefaults(
     if (link?.protocol === "file:") report(event, link.href);
   });
 
+  submitFormsInGuest();
   copyFilesBeforeUpload();
 }
 
@@ -39,6 +40,28 @@ function commandOf({ key, altKey, shiftKey, ctrlKey, metaKey }: KeyboardEvent): 
   if (altKey && key === "ArrowLeft") return "browser-backward";
   if (altKey && key === "ArrowRight") return "browser-forward";
   return undefined;
+}
+
+/** The browser blocks new windows. In the guest itself, a form keeps its data and is subject to the link policy. */
+function submitFormsInGuest(): void {
+  // By attribute, because a field named "target" hides the form's property.
+  const retarget = (element: Element | null, attribute: string) => {
+    if (element?.getAttribute(attribute) === "_blank") element.setAttribute(attribute, "_self");
+  };
+  addEventListener(
+    "submit",
+    ({ target, submitter }) => {
+      retarget(target as Element, "target");
+      retarget(submitter, "formtarget");
+    },
+    true,
+  );
+  // This method raises no event.
+  const { submit } = HTMLFormElement.prototype;
+  HTMLFormElement.prototype.submit = function () {
+    retarget(this, "target");
+    submit.call(this);
+  };
 }
 
 /** An intercepted request lacks the content of files that are on disk, so `fetch` sends copies from memory. */

@@ -83,8 +83,11 @@ export interface Shell extends EventEmitter<ShellEvents> {
    * lock; that instance then receives this command line as "second-instance".
    */
   claimInstance(): Promise<boolean>;
-  /** Must be called before `openWindow`. Rejects with a `MissingBrowserError` if no browser is installed. */
-  start(): Promise<void>;
+  /**
+   * Must be called before `openWindow`. Rejects with a `MissingBrowserError` if no browser is installed.
+   * Guests can load `trustedHttpOrigins`, such as "http://host:8080"; other http sites only from loopback.
+   */
+  start(trustedHttpOrigins?: string[]): Promise<void>;
   /** Runtime versions. `browser` is empty until the first window is open. */
   readonly versions: { node: string; browser: string };
 

@@ -9,7 +9,15 @@ import type { CookieChange, Guest } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
 import type { GuestContents } from "./guest.ts";
 import { EMPTY_GUEST_URL } from "./page/wire.ts";
-import { evaluate, HOME, PAGE, session as sessionOf, startTestShell, type TestShell } from "./test-shell.ts";
+import {
+  evaluate,
+  HOME,
+  HTTP_SITE,
+  PAGE,
+  session as sessionOf,
+  startTestShell,
+  type TestShell,
+} from "./test-shell.ts";
 
 const PAGE_HEADERS = {
   "Content-Type": "text/html",
@@ -187,6 +195,24 @@ test("a failed first load is reported with its exact error, and the guest can lo
   await once(guest, "gone");
   await guest.load(`${site}/start#c`);
   expect(await guest.run("location.hash")).toBe("#c");
+});
+
+test("of the http sites outside loopback, only a trusted one loads", async () => {
+  const { proxy } = running.shell.network;
+  // A host name that is not loopback, whose requests nevertheless reach the test's own server.
+  proxy.configure({
+    mode: "fixed_servers",
+    proxyRules: `127.0.0.1:${new URL(site).port}`,
+    proxyBypassRules: "",
+  });
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${HTTP_SITE}/start`);
+  expect(await guest.run(`fetch("/next").then(({ status }) => [document.title, status])`)).toEqual([
+    "Site",
+    200,
+  ]);
+  await expect(guest.load("http://other.clinic.test/")).rejects.toThrow("ERR_ABORTED");
+  proxy.configure({ mode: "system" });
 });
 
 test("a site with a service worker loads again, also after another site", async () => {

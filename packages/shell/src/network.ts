@@ -29,6 +29,7 @@ export class PageNetwork implements Network {
   #browser: ProtocolSession | null = null;
   /** Origin of the port server. Added to `connect-src` at run time, since a static CSP cannot know the port number. */
   portOrigin = "";
+  trustedHttpOrigins: string[] = [];
   /** Provides a page session for cookie commands. */
   anyPage: () => Promise<ProtocolSession> = () => Promise.reject(new Error("The shell has not started"));
   documents: DocumentPolicy = { allows: () => true, embeds: () => false };
@@ -74,7 +75,9 @@ export class PageNetwork implements Network {
   }
 
   #intercept(): void {
-    const origins = [...this.#handlers.keys()].map((origin) => ({ urlPattern: `${origin}/*` }));
+    const origins = [...this.#handlers.keys(), ...this.trustedHttpOrigins].map((origin) => ({
+      urlPattern: `${origin}/*`,
+    }));
     this.#browser?.post("Fetch.enable", {
       handleAuthRequests: true,
       patterns: [

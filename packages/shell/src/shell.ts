@@ -133,7 +133,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     return this.#releaseInstance !== null;
   }
 
-  async start(): Promise<void> {
+  async start(trustedHttpOrigins: string[] = []): Promise<void> {
     const executable = findBrowser(this.name);
     if (isHeadless() && !process.env.ORBELLE_HEADLESS) {
       // Without this notice, a user on a remote terminal would wait for a window.
@@ -147,6 +147,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
         headless: isHeadless(),
         devToolsPort: this.installed ? undefined : process.env.ORBELLE_DEVTOOLS_PORT,
         isolated: [this.#addresses.browserOrigin],
+        trustedHttpOrigins,
         windowClass: this.name,
         proxyServer: await this.network.proxy.start(),
       },
@@ -166,6 +167,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       },
     );
     this.network.portOrigin = ports.origin;
+    this.network.trustedHttpOrigins = trustedHttpOrigins;
     this.network.anyPage = () => host.anyPage();
     this.network.documents = {
       allows: (frameId, address) =>

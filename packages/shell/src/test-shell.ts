@@ -11,6 +11,7 @@ import type { BrowserWindow } from "./window.ts";
 export const ROOT = fileURLToPath(new URL("../../..", import.meta.url));
 export const HOME = "orbelle://app";
 export const PAGE = `${HOME}/index.html`;
+export const HTTP_SITE = "http://app.clinic.test:8080";
 const SIZE = { width: 900, height: 600 };
 
 export interface TestShell extends AsyncDisposable {
@@ -32,7 +33,7 @@ export async function startTestShell(markup = "<!doctype html><title>Test</title
   const userData = await mkdtemp(join(tmpdir(), "shell-"));
   shell.setUserDataFolder(userData);
   shell.network.serve(HOME, () => new Response(markup, { headers: { "Content-Type": "text/html" } }));
-  const [bridge] = await Promise.all([buildBridge(), shell.start()]);
+  const [bridge] = await Promise.all([buildBridge(), shell.start([HTTP_SITE])]);
   return {
     shell,
     bridge,

@@ -7,6 +7,7 @@ import { loadAppConfig } from "../foundation/configuration/app-config.ts";
 import { fetchThrough } from "../foundation/network.ts";
 import { captureSentryException, initializeSentry } from "../foundation/sentry-service.ts";
 import { sharedState } from "../runtime/state.ts";
+import { configuredHttpOrigins } from "../web-view/addresses.ts";
 import { handleProtocolUrlsFromArgv } from "../web-view/browser-sign-in.ts";
 import { boot } from "./boot.ts";
 import { Shutdown } from "./shutdown.ts";
@@ -22,7 +23,7 @@ export async function startApplication(shell: Shell): Promise<void> {
       log.info("Another instance is running and takes over");
       shell.exit(0);
     }
-    await shell.start();
+    await shell.start(configuredHttpOrigins());
   } catch (error) {
     // The message for a missing browser says what to install; a stack trace would bury it.
     if (!(error instanceof MissingBrowserError)) log.error("The shell did not start", describeError(error));

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import {
+  configuredHttpOrigins,
   isCloudWebviewInternalUrl,
   isExternalLoginUrl,
   isExternalLogoutUrl,
@@ -42,6 +43,13 @@ test.each([
 ])("with the web application at '%s', %s", async (webApplicationURL, address, internal, trusted) => {
   await setUpWebView({ webApplicationURL });
   expect([isCloudWebviewInternalUrl(address), isTrustedCloudOrigin(address)]).toEqual([internal, trusted]);
+});
+
+test("only addresses that are configured without TLS may do without it", async () => {
+  await setUpWebView({ apiURL: "http://api.clinic.example:8080/api/" });
+  expect(configuredHttpOrigins()).toEqual(["http://api.clinic.example:8080"]);
+  await setUpWebView({ webApplicationURL: "http://app.clinic.example/web/" });
+  expect(configuredHttpOrigins()).toEqual(["http://app.clinic.example", "http://login.clinic.example"]);
 });
 
 test.each([

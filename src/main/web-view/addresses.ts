@@ -79,6 +79,12 @@ function trustedUrls(): URL[] {
   });
 }
 
+/** Origins that the web application needs and that the configuration gives without TLS. */
+export function configuredHttpOrigins(): string[] {
+  const urls = [...trustedUrls(), parseWebUrl(sharedState.appConfig?.apiURL)];
+  return urls.flatMap((url) => (url?.protocol === "http:" ? url.origin : []));
+}
+
 /** Whether a document at this URL may use the guest bridge. */
 export function isTrustedCloudOrigin(address: string): boolean {
   const origin = parseWebUrl(address)?.origin;

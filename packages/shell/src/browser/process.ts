@@ -15,6 +15,8 @@ export interface BrowserOptions {
   devToolsPort?: string;
   /** Origins with a dedicated renderer process, so that each embedded site is a separate DevTools target. */
   isolated: string[];
+  /** http origins that the browser treats like https ones. In an application page it would block them. */
+  trustedHttpOrigins: string[];
   /** The window class (WM_CLASS), by which the task bar groups windows. */
   windowClass: string;
   /** URL of the proxy for everything but loopback. */
@@ -99,6 +101,8 @@ export class BrowserProcess {
       `--proxy-server=${options.proxyServer}`,
       `--class=${options.windowClass}`,
     ];
+    if (options.trustedHttpOrigins.length > 0)
+      switches.push(`--unsafely-treat-insecure-origin-as-secure=${options.trustedHttpOrigins.join()}`);
     // The default headless screen is 800x600, too small for most windows.
     if (options.headless) switches.push("--headless", "--screen-info={1920x1080}");
     if (options.devToolsPort) switches.push(`--remote-debugging-port=${options.devToolsPort}`);

@@ -65,7 +65,15 @@ test("a failed browser launch reports its cause and is not retried forever", asy
   const script = `#!/bin/sh\necho start >> ${root}/starts\necho "${complaints.join("\n")}" >&2\nexit 1\n`;
   writeFileSync(executable, script, { mode: 0o755 });
   const host = new BrowserHost(
-    { executable, profile, headless: true, isolated: [], proxyServer: "direct://", windowClass: "Test" },
+    {
+      executable,
+      profile,
+      headless: true,
+      isolated: [],
+      trustedHttpOrigins: [],
+      proxyServer: "direct://",
+      windowClass: "Test",
+    },
     { started() {}, ended() {}, gpuGone() {}, pageCrashed() {} },
   );
   const opened = host.openPage({ width: 1, height: 1, placeholderUrl: "data:,", hidden: false });

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Frame, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { SETUP_HEADERS, startLocalApi } from "./cloud/api.ts";
 import {
   CLOUD_CONFIG,
   type CloudProgramOptions,
@@ -11,6 +12,7 @@ import {
   USERS,
   WEB_HOST,
 } from "./cloud/index.ts";
+import { webAppHandler } from "./cloud/web-app.ts";
 import { createFirstAdmin, startLocalProgram, webApp } from "./local-program.ts";
 import { ADMIN } from "./local-stack.ts";
 import { currentSession, SMALL_MICROSCOPE, takePhoto, unwrap, waitForLivePicture } from "./steps.ts";
@@ -190,6 +192,36 @@ test("a hostile page gets no token, no frames, none of the page's bridge and no 
   await page.keyboard.press("F4");
   await expect.poll(async () => (await currentSession(page)).captures).toHaveLength(2);
 });
+
+test.each(["https", "http"])(
+  "with accounts of its own, the %s web application's form signs the desktop in and out",
+  async (scheme) => {
+    const api = await startLocalApi();
+    onTestFinished(api.stop);
+    const headers = { "content-type": "application/json", ...SETUP_HEADERS };
+    const setup = { method: "POST", headers, body: JSON.stringify(ADMIN) };
+    expect((await fetch(`${api.url}auth/local/setup/first-user`, setup)).ok).toBe(true);
+    const host = `${scheme}.orbelle.test`;
+    cloud.sites[host] = webAppHandler(api.url);
+    const webApplicationURL = `${scheme}://${host}/`;
+    const { page, web } = await start({
+      config: { useLocalLogin: true, webApplicationURL, apiURL: `${webApplicationURL}api/` },
+      settings: { lastUiMode: "cloud" },
+      env: { ...SMALL_MICROSCOPE, http_proxy: cloud.gateway.url },
+    });
+
+    for (const _attempt of ["first", "second"]) {
+      await web.getByLabel("Email").fill(ADMIN.email);
+      await web.getByLabel("Password").fill(ADMIN.password);
+      await page.keyboard.press("Enter");
+      await expect.poll(() => signedInUser(page)).toBe(ADMIN.name);
+      await web.getByRole("heading", { name: "Capillaroscopies", exact: true }).waitFor();
+      await (await frameAt(page, webApplicationURL)).evaluate("location.reload()");
+      await web.getByRole("button", { name: "Sign out" }).click();
+      await expect.poll(() => signedInUser(page)).toBeUndefined();
+    }
+  },
+);
 
 test("in local mode, signing in or out in the web application does the same on the desktop", async () => {
   const home = mkdtempSync(join(tmpdir(), "vistrel-local-"));

@@ -1,4 +1,4 @@
-// Makes https://*.orbelle.test reachable without DNS: a CONNECT proxy in front of one TLS server with a test CA.
+// Makes *.orbelle.test reachable without DNS, over http and https: a proxy in front of one TLS server with a test CA.
 import { execFile } from "node:child_process";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { createServer, type RequestListener } from "node:http";
@@ -23,15 +23,18 @@ export async function startGateway(sites: Record<string, RequestListener>) {
   const tunnels: string[] = [];
   let offline = false;
   const proxy = await listen(
-    createServer().on("connect", ({ url = "" }, socket) => {
-      tunnels.push(url);
-      if (offline || !Object.hasOwn(sites, url.replace(/:443$/, ""))) {
-        socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
-        return;
-      }
-      socket.write("HTTP/1.1 200 OK\r\n\r\n");
-      tlsServer.emit("connection", socket);
-    }),
+    createServer((request, response) => sites[request.headers.host ?? ""]?.(request, response)).on(
+      "connect",
+      ({ url = "" }, socket) => {
+        tunnels.push(url);
+        if (offline || !Object.hasOwn(sites, url.replace(/:443$/, ""))) {
+          socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
+          return;
+        }
+        socket.write("HTTP/1.1 200 OK\r\n\r\n");
+        tlsServer.emit("connection", socket);
+      },
+    ),
   );
   const url = `http://127.0.0.1:${proxy.port}`;
   const dispatcher = new ProxyAgent({ uri: url, requestTls: { ca } });

@@ -218,6 +218,11 @@ export interface ContentsEvents {
   "load-failed": [address: string, error: NetworkError];
   /** The guest tried to open a new window, which the shell blocked. */
   popup: [address: string];
+  /**
+   * A response set or removed a cookie, but the browser ignored it: in an iframe of another site, it does so unless the
+   * cookie has SameSite=None. The site sees the response once the cookie changes that a listener starts are done.
+   */
+  "cookie-blocked": [change: CookieChange];
   /** "browser-backward", "browser-forward" or "developer-tools". */
   command: [name: string];
 }

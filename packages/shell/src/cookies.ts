@@ -52,6 +52,11 @@ export class CookieStore implements Cookies {
     };
   }
 
+  /** Resolves when the calls so far are done. */
+  async settled(): Promise<void> {
+    await this.#queue;
+  }
+
   /** Looks for changes now, without waiting for the timer. */
   check(): void {
     if (this.#comparisonQueued || this.#listeners.size === 0) return;

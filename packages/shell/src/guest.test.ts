@@ -41,6 +41,11 @@ beforeAll(async () => {
         .writeHead(200, { "Content-Type": "text/javascript" })
         .end(`onfetch = (event) => event.respondWith(fetch(event.request))`);
     }
+    if (request.url?.endsWith("/login"))
+      response.setHeader("Set-Cookie", "session=1; Max-Age=9; SameSite=Lax");
+    if (request.url?.endsWith("/logout"))
+      response.setHeader("Set-Cookie", "session=; Max-Age=0; SameSite=Lax");
+    if (request.url?.endsWith("/cookies")) response.end(request.headers.cookie);
     if (request.url === "/echo") {
       response.writeHead(200, { "Content-Type": "text/html" });
       request.pipe(response);
@@ -53,8 +58,12 @@ beforeAll(async () => {
     if (!response.headersSent) response.writeHead(200, headers).end("<title>Site</title>");
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
-  site = `http://web.vistrel.localhost:${(server.address() as AddressInfo).port}`;
+  const { port } = server.address() as AddressInfo;
+  site = `http://web.vistrel.localhost:${port}`;
   running = await startTestShell();
+  // Requests to hosts outside loopback reach the same server, as their proxy.
+  const proxyRules = `127.0.0.1:${port}`;
+  running.shell.network.proxy.configure({ mode: "fixed_servers", proxyRules, proxyBypassRules: "" });
   running.shell.network.serve(HOME, () => new Response("<!doctype html>", { headers: PAGE_HEADERS }));
 });
 afterAll(async () => {
@@ -198,13 +207,6 @@ test("a failed first load is reported with its exact error, and the guest can lo
 });
 
 test("of the http sites outside loopback, only a trusted one loads", async () => {
-  const { proxy } = running.shell.network;
-  // A host name that is not loopback, whose requests nevertheless reach the test's own server.
-  proxy.configure({
-    mode: "fixed_servers",
-    proxyRules: `127.0.0.1:${new URL(site).port}`,
-    proxyBypassRules: "",
-  });
   const { guest } = await openEmptyGuest();
   await guest.load(`${HTTP_SITE}/start`);
   expect(await guest.run(`fetch("/next").then(({ status }) => [document.title, status])`)).toEqual([
@@ -212,7 +214,27 @@ test("of the http sites outside loopback, only a trusted one loads", async () =>
     200,
   ]);
   await expect(guest.load("http://other.clinic.test/")).rejects.toThrow("ERR_ABORTED");
-  proxy.configure({ mode: "system" });
+});
+
+test("a cookie that the browser blocks in an iframe can be replaced before the site sees the response", async () => {
+  const { cookies } = running.shell.network;
+  const { guest } = await openEmptyGuest();
+  guest.on("cookie-blocked", ({ cookie: { name, value }, removed }) => {
+    void (removed
+      ? cookies.remove(HTTP_SITE, name)
+      : cookies.set(HTTP_SITE, { name, value, secure: true, sameSite: "None" }));
+  });
+  await guest.load(HTTP_SITE);
+  const sent = await guest.run(`(async () => {
+    const sent = [];
+    for (let round = 0; round < 10; round++)
+      for (const path of ["/login", "/logout"]) {
+        await fetch(path);
+        sent.push(await (await fetch("/cookies")).text());
+      }
+    return sent.join();
+  })()`);
+  expect(sent).toBe("session=1,,".repeat(10).slice(0, -1));
 });
 
 test("a site with a service worker loads again, also after another site", async () => {

@@ -8,6 +8,8 @@ import { EMPTY_GUEST_URL } from "./page/wire.ts";
 
 const COMMIT_TIMEOUT_MS = 30_000;
 
+const BLOCKED_IN_IFRAME = /SameSite(Strict|Lax|UnspecifiedTreatedAsLax)$/;
+
 const withoutFragment = (address: string) => address.split("#")[0];
 
 /** The document in the guest's top frame. */
@@ -64,6 +66,7 @@ export class GuestContents extends Contents implements Guest {
     const attached = this.attach(session, frameId, bridge);
     this.#reportNavigations(session);
     this.#reportFailures(session);
+    this.#reportBlockedCookies(session);
     session.on("Inspector.targetCrashed", () => this.crashed("crashed", null));
     session.once("detached", () => this.destroy());
     if (userAgent) session.post("Emulation.setUserAgentOverride", { userAgent });
@@ -166,6 +169,16 @@ export class GuestContents extends Contents implements Guest {
       }
     });
     session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
+  }
+
+  #reportBlockedCookies(session: ProtocolSession): void {
+    session.on("Network.responseReceivedExtraInfo", ({ blockedCookies }) => {
+      for (const { blockedReasons, cookie } of blockedCookies) {
+        if (!cookie || !blockedReasons.every((reason) => BLOCKED_IN_IFRAME.test(reason))) continue;
+        const removed = !cookie.session && cookie.expires * 1000 <= Date.now();
+        this.emit("cookie-blocked", { cookie, removed });
+      }
+    });
   }
 
   #replaceDocument(next: GuestDocument | null): void {

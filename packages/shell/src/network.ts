@@ -75,15 +75,16 @@ export class PageNetwork implements Network {
   }
 
   #intercept(): void {
-    const origins = [...this.#handlers.keys(), ...this.trustedHttpOrigins].map((origin) => ({
-      urlPattern: `${origin}/*`,
-    }));
+    const origins = [...this.#handlers.keys(), ...this.trustedHttpOrigins];
+    const sites = ["https://*", ...origins.map((origin) => `${origin}/*`)];
     this.#browser?.post("Fetch.enable", {
       handleAuthRequests: true,
       patterns: [
-        ...origins,
         // Only an intercepted request can sign in to the forwarder, and a cached document makes none of its own.
-        { urlPattern: "https://*" },
+        ...sites.map((urlPattern) => ({ urlPattern })),
+        ...sites.map(
+          (urlPattern) => ({ urlPattern, resourceType: "XHR", requestStage: "Response" }) as const,
+        ),
         { urlPattern: "*", resourceType: "Document" },
         { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
       ],
@@ -93,7 +94,10 @@ export class PageNetwork implements Network {
   async #answer(browser: ProtocolSession, paused: Paused): Promise<void> {
     const { requestId, request } = paused;
     if (paused.responseErrorReason || paused.responseStatusCode !== undefined) {
-      await this.#relayDocument(browser, paused);
+      // The site's next request may need a cookie that replaces a blocked one of this response.
+      await this.cookies.settled();
+      if (paused.resourceType === "Document") await this.#relayDocument(browser, paused);
+      else await browser.send("Fetch.continueRequest", { requestId });
       return;
     }
     if (paused.resourceType === "Document" && !this.documents.allows(paused.frameId, request.url)) {

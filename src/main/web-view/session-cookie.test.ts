@@ -50,6 +50,26 @@ test.each([
   },
 );
 
+test.each([
+  [true, "app.clinic.example", "new"],
+  [true, "ads.example", undefined],
+  [false, "app.clinic.example", undefined],
+])(
+  "a session cookie that the browser blocked is taken over only in cookie mode (%s) and from the web application (%s)",
+  async (useLocalLogin, domain, taken) => {
+    const { jar, contents, cloudService } = await setUpWebView({ useLocalLogin });
+    contents.emit("cookie-blocked", {
+      cookie: { name: SESSION_COOKIE_NAME, domain, value: "new" },
+      removed: false,
+    });
+    await setImmediate();
+    expect([jar.get(SESSION_COOKIE_NAME)?.value, cloudService.getSessionToken()]).toEqual([
+      taken,
+      taken ?? "",
+    ]);
+  },
+);
+
 test("the session token is the first non-empty value in the Set-Cookie lines", () => {
   const lines = ["other=1", "_orbelle_session=; Max-Age=0", "_ORBELLE_session=a.b-c, next=2"];
   expect(extractSessionCookieFromSetCookie(lines)).toBe("a.b-c");

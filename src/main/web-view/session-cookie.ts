@@ -1,5 +1,5 @@
 // Cookie mode: keeps the web application's session cookie and the desktop's session in step, in both directions.
-import type { Cookies } from "@vistrel/shell";
+import type { CookieChange, Cookies } from "@vistrel/shell";
 import { LOCAL_WEB_HOST, SESSION_COOKIE_NAME } from "../../shared/constants.ts";
 import { describeEmail } from "../cloud/auth/log-payloads.ts";
 import { clearSentryUser, setSentryUser } from "../foundation/sentry-service.ts";
@@ -25,17 +25,33 @@ const warn = (message: string) => (error: unknown) => log.warn(message, { error:
  */
 export async function installCloudWebviewCookiePersistence(shell: CookieHost): Promise<void> {
   if (!usesLocalWebviewSessionCookies()) return;
-  shell.network.cookies.watch(({ cookie, removed }) => {
-    if (cookie.name !== SESSION_COOKIE_NAME || !cookieAppliesToCloudWebview(cookie)) return;
-    if (removed) signOutAfterCookieRemoval().catch(warn("Failed to sync logout from webview"));
-    else {
-      syncCloudServiceFromSessionToken(cookie.value, "webview-cookie-change").catch(
-        warn("Failed to sync login from webview cookie"),
-      );
-    }
-  });
+  shell.network.cookies.watch(followSessionCookie);
   if (sharedState.cloudService?.getSessionToken()) void syncWebviewSessionCookie(shell);
   else await syncCloudServiceFromWebviewCookie(shell).catch(warn("Failed to adopt the saved webview cookie"));
+}
+
+const isSessionCookie = ({ cookie }: CookieChange) =>
+  cookie.name === SESSION_COOKIE_NAME && cookieAppliesToCloudWebview(cookie);
+
+function followSessionCookie(change: CookieChange): void {
+  if (!isSessionCookie(change)) return;
+  if (change.removed) signOutAfterCookieRemoval().catch(warn("Failed to sync logout from webview"));
+  else {
+    syncCloudServiceFromSessionToken(change.cookie.value, "webview-cookie-change").catch(
+      warn("Failed to sync login from webview cookie"),
+    );
+  }
+}
+
+/** Stores or removes the session cookie in place of the browser, which ignores that of an iframe of another site. */
+export function replaceBlockedSessionCookie(shell: CookieHost, change: CookieChange): void {
+  if (!usesLocalWebviewSessionCookies() || !isSessionCookie(change)) return;
+  // A server may renew the cookie with every response.
+  if (!change.removed && change.cookie.value === sharedState.cloudService?.getSessionToken()) return;
+  if (change.removed) {
+    clearWebviewSessionCookieSilent(shell).catch(warn("Failed to clear session cookie from webview"));
+  } else void setWebviewSessionCookieValue(shell, change.cookie.value, false);
+  followSessionCookie(change);
 }
 
 async function signOutAfterCookieRemoval(): Promise<void> {
@@ -77,11 +93,12 @@ export async function setWebviewSessionCookieValue(
   const value = token.trim();
   if (!base || !value) return;
   log.info("Setting webview session cookie", { base, tokenLength: value.length, reload });
-  const secure = base.startsWith("https");
-  // The web view is an iframe. Unless it shares the page's site, the browser sends it only SameSite=None cookies.
-  const sameSite = secure && new URL(base).hostname !== LOCAL_WEB_HOST ? "None" : "Lax";
+  // The web view is an iframe. Unless it shares the page's site, the browser sends it only SameSite=None cookies,
+  // which must be Secure. The browser sends those to a trusted http origin too.
+  const sameSite = new URL(base).hostname === LOCAL_WEB_HOST ? "Lax" : "None";
   try {
-    const cookie = { name: SESSION_COOKIE_NAME, value, path: "/", httpOnly: true, secure, sameSite } as const;
+    const attributes = { path: "/", httpOnly: true, secure: true, sameSite } as const;
+    const cookie = { name: SESSION_COOKIE_NAME, value, ...attributes };
     await shell.network.cookies.set(base, cookie);
     if (reload) reloadRegisteredCloudWebviews();
   } catch (error) {

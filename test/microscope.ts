@@ -105,6 +105,7 @@ export class Microscope implements Partial<CaptureLayer> {
     return 0;
   };
   cameraPreviewIsDirect = () => this.slots !== undefined;
+  cameraPreviewNext: CaptureLayer["cameraPreviewNext"];
   cameraPreviewStop = () => 0;
   cameraPreviewReleaseDirectSlot = (_i: number, slot: number, sequence: number) => {
     this.releasedSlots.push(`${slot}:${sequence}`);

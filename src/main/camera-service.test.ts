@@ -34,6 +34,20 @@ test("a stop and a new selection each increment the session id, and the preview 
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test("a new frame is read at once, without waiting for the timer", async () => {
+  const microscope = new Microscope();
+  let arrive = () => {};
+  microscope.cameraPreviewNext = () =>
+    new Promise((resolve) => {
+      arrive = resolve;
+    });
+  await streaming(microscope);
+  const read = vi.spyOn(microscope, "cameraPreviewGetLatest");
+  arrive();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(read).toHaveBeenCalledOnce();
+});
+
 test("a stop without a camera supersedes running operations and only hides the quality indicator", () => {
   const { service, sent } = openCameraService(new Microscope());
   service.stopCamera();

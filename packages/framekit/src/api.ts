@@ -174,6 +174,8 @@ export interface PreviewCalls {
    * slots, `data` is a new copy that the caller owns.
    */
   cameraPreviewGetLatest?(i: number, afterSequence: number, destination?: Uint8Array): FrameRead;
+  /** Resolves when the camera has made another frame, or after `timeoutMs`. Undefined if the camera is not open. */
+  cameraPreviewNext?(i: number, timeoutMs: number): Promise<void> | undefined;
   cameraPreviewReleaseDirectSlot?(i: number, slot: number, sequence: number): number;
   cameraPreviewReleaseAllDirectSlots?(i: number): number;
   cameraGrabFrameRgba?(i: number, maxWidth: number, maxHeight: number): FrameRead;

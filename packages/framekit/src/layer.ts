@@ -186,6 +186,7 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
       if (camera.lost) return { result: fail(camera.lost, camera.reason), ...preview.counters() };
       return preview.latest(afterSequence, destination);
     },
+    cameraPreviewNext: (i, timeoutMs) => open.get(i)?.camera.frames.next(timeoutMs),
     cameraPreviewReleaseDirectSlot(i, slot, sequence) {
       open.get(i)?.preview?.release(slot, sequence);
       return api.RESULT_OK;

@@ -100,20 +100,30 @@ export class FrameLoop {
     this.consecutiveFrameFailures = 0;
   }
 
-  /** Each poll is scheduled after the one before it, so polls never overlap. */
+  /** Each poll is scheduled after the one before it, so polls never overlap. A new frame is polled at once. */
   #schedule(): void {
-    this.#frameLoop = setTimeout(() => {
-      const pass = this.#frameLoop;
-      try {
-        this.pollFrame();
-      } catch (error) {
-        this.#countException(error);
-      }
-      // A poll may have stopped the camera, and with it this loop.
-      if (this.#frameLoop !== pass) return;
-      this.#frameLoop = undefined;
-      if (this.#needs.open.selectedCamera) this.#schedule();
-    }, FRAME_LOOP_INTERVAL_MS);
+    const { native, open } = this.#needs;
+    const timer = setTimeout(() => this.#poll(), FRAME_LOOP_INTERVAL_MS);
+    this.#frameLoop = timer;
+    const arrival = native.cameraPreviewNext?.(open.selectedCamera?.index ?? -1, FRAME_LOOP_INTERVAL_MS);
+    void arrival?.then(() => {
+      if (this.#frameLoop !== timer) return;
+      clearTimeout(timer);
+      this.#poll();
+    });
+  }
+
+  #poll(): void {
+    const pass = this.#frameLoop;
+    try {
+      this.pollFrame();
+    } catch (error) {
+      this.#countException(error);
+    }
+    // A poll may have stopped the camera, and with it this loop.
+    if (this.#frameLoop !== pass) return;
+    this.#frameLoop = undefined;
+    if (this.#needs.open.selectedCamera) this.#schedule();
   }
 
   pollFrame(): void {

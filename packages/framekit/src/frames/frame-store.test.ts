@@ -30,6 +30,13 @@ test("a frame is readable until its memory is claimed again", () => {
   expect(store.read(4)).toBeUndefined();
 });
 
+test("a reader can wait for the next frame", async () => {
+  const store = FrameStore.allocate(2, 6);
+  const next = new FrameStore(store.memory).next(Number.POSITIVE_INFINITY);
+  put(store, 1);
+  await next;
+});
+
 test("a frame that is overwritten during the read is discarded", () => {
   const store = FrameStore.allocate(2, 6);
   put(store, 1);

@@ -1,3 +1,4 @@
+/// <reference lib="es2024.sharedmemory" />
 import type { PixelFormat } from "../api.ts";
 
 /** Each capture has its own thread and thus a fresh origin: the monotonic clock stops during system sleep. */
@@ -129,6 +130,12 @@ export class FrameStore {
     this.#times[ARRIVAL_DATE / 2] = Date.now();
     Atomics.store(this.#words, head + SEQUENCE, sequence);
     Atomics.store(this.#words, NEWEST, sequence);
+    Atomics.notify(this.#words, NEWEST);
+  }
+
+  /** Resolves when another frame has arrived, or after `timeoutMs`. */
+  async next(timeoutMs: number): Promise<void> {
+    await Atomics.waitAsync(this.#words, NEWEST, this.newest, timeoutMs).value;
   }
 
   /** Writer: a frame was lost. `failure` is its negative code. */

@@ -158,7 +158,7 @@ test("a database of an earlier version, which belonged to the superuser, is take
     execFileSync(
       "resources/local/postgres/bin/postgres",
       ["--single", "-D", join(storage, "db"), "-c", "exit_on_error=on", database],
-      { input: `${statement}\n` },
+      { input: `${statement}\n`, stdio: "pipe" },
     );
   asSuperuser("Clinic", 'REASSIGN OWNED BY "Clinic_Owner_owner" TO CURRENT_USER');
   asSuperuser("Clinic", "UPDATE session_key SET key = '\\x00'");

@@ -5,6 +5,7 @@ import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MessageBox } from "@vistrel/shell";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { PATIENCE_MS } from "../../../test/patience.ts";
 import { acquireDatabaseLock } from "./database-lock.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "vistrel-lock-"));
@@ -16,12 +17,16 @@ const holder = () => JSON.parse(readFileSync(path, "utf8")).pid;
 const ENDED_PID = 2 ** 23;
 const threadId = Number(readdirSync("/proc/self/task").find((id) => Number(id) !== process.pid));
 const beforeThisProcess = new Date(Date.now() - process.uptime() * 1000 - 1000).toISOString();
-/** Never collects the exit status of the program that it started. */
-const careless = spawn("sh", ["-c", "true & echo $!; exec sleep 600"], {
+/** After `exec` it never collects the exit status of the program that it started. */
+const careless = spawn("sh", ["-c", "sleep 600 & echo $!; exec sleep 600"], {
   stdio: ["ignore", "pipe", "ignore"],
 });
 const [zombieId] = (await once(careless.stdout, "data")).map(Number);
-await vi.waitUntil(() => readFileSync(`/proc/${zombieId}/stat`, "latin1").includes(") Z "));
+const untilState = (id: number, state: string) =>
+  vi.waitUntil(() => readFileSync(`/proc/${id}/stat`, "latin1").includes(state), { timeout: PATIENCE_MS });
+await untilState(careless.pid!, "(sleep) ");
+process.kill(zombieId!, "SIGKILL");
+await untilState(zombieId!, ") Z ");
 
 let boxes: MessageBox[];
 beforeEach(() => {

@@ -34,7 +34,10 @@ test("refused photos can be opened as sessions, one for each patient, and one me
   const found = [];
   for (const folder of folders) {
     fixture.pick.folder = folder;
-    found.push((await sessions.openExistingSessionFolder()).captures.map(({ metadata }) => metadata));
+    const { captures } = await sessions.openExistingSessionFolder();
+    // The name of a second photo in the same second has a suffix, which sorts before the first photo's name.
+    const metadata = captures.map((capture) => capture.metadata);
+    found.push(metadata.sort((a, b) => a.timestamp.localeCompare(b.timestamp)));
   }
   const [first, other, second] = photos.map(
     ({ metadata: { finger, fingerSector, captureUuid, timestamp } }) => ({

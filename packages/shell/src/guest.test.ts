@@ -4,6 +4,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CookieChange, Guest } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
@@ -140,6 +141,17 @@ test("a guest without a site shows the background of the dark page around it", a
     })`,
   );
   expect((await screenshot()) === before).toBe(true);
+});
+
+test("a load that starts while another document commits is not lost", async () => {
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${site}/first`);
+  // The commit waits for this handler, which cannot report that it has begun.
+  await guest.run(`onpagehide = () => { for (const end = Date.now() + 1000; Date.now() < end; ); }; 0`);
+  const second = guest.load(`${site}/second`).catch(() => {});
+  await wait(500);
+  await Promise.all([second, guest.load(`${site}/third`)]);
+  expect(await guest.run("location.pathname")).toBe("/third");
 });
 
 test("a site that is not admitted receives no request", async () => {

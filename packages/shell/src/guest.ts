@@ -1,4 +1,5 @@
 import { EventEmitter, once } from "node:events";
+import type { Protocol } from "devtools-protocol";
 import type { Guest, GuestOptions, PageContents } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
 import { CancellableEvent } from "./cancellable.ts";
@@ -35,6 +36,8 @@ export class GuestContents extends Contents implements Guest {
   #document = newDocument("", false);
   /** The navigation that started last. */
   #startedLoaderId = "";
+  /** Counts the navigations of `load`. */
+  #latestNavigation = 0;
   /** Emits "commit" when a document commits, or the renderer process ends. */
   readonly #commits = new EventEmitter();
   readonly #explainError: ContentsDependencies["explainError"];
@@ -89,7 +92,7 @@ export class GuestContents extends Contents implements Guest {
     const previous = this.#document;
     let loaderId: string | undefined;
     if (!(await this.#reloadWithFragment(session, address))) {
-      const answer = await session.send("Page.navigate", { url: address, frameId: this.topFrameId });
+      const answer = await this.#navigate(session, address);
       if (answer.errorText)
         throw new Error(`${this.#explainError(address, answer.errorText)} at ${withoutFragment(address)}`);
       loaderId = answer.loaderId;
@@ -113,6 +116,17 @@ export class GuestContents extends Contents implements Guest {
     });
     if (answer?.exceptionDetails) throw new Error(answer.exceptionDetails.exception?.description);
     return answer?.result.value;
+  }
+
+  /** Repeats the command if another document commits first: the browser can then drop it without a response. */
+  async #navigate(session: ProtocolSession, url: string): Promise<Protocol.Page.NavigateResponse> {
+    const navigation = ++this.#latestNavigation;
+    for (;;) {
+      const overtaken = once(this.#commits, "commit").then(() => this.#document.parsed);
+      const response = session.send("Page.navigate", { url, frameId: this.topFrameId });
+      const answer = await Promise.race([response, overtaken]);
+      if (typeof answer === "object" || navigation !== this.#latestNavigation) return response;
+    }
   }
 
   /**

@@ -38,6 +38,8 @@ const DISABLED_FEATURES = [
   "NetworkTimeServiceQuerying",
   "OptimizationHints",
   "Translate",
+  // This would also ignore a navigation that is repeated because the first one hangs.
+  "IgnoreDuplicateNavs",
   // These start a renderer process for parts of the address bar, which no window here has.
   "PreloadTopChromeWebUI",
   "WebUIOmniboxAimPopup",

@@ -30,7 +30,7 @@ export class CloudGuest {
   readonly contents: Guest;
   #desiredUrl = "";
   #token = "";
-  #loading: { token: string; done: Promise<void> } | null = null;
+  #loading: { target: URL; token: string; done: Promise<void> } | null = null;
   #request = new AbortController();
 
   constructor(contents: Guest) {
@@ -46,7 +46,9 @@ export class CloudGuest {
       } else if (carriesForeignToken(url)) {
         // From a link, a history entry or a load that began before a sign-out. Both sides must have the same user.
         url.hash = "";
-        this.load(url).catch(() => {});
+        // Must not replace a newer load, such as that of the start page after a sign-out.
+        const target = this.#loading?.token === fragmentToken() ? this.#loading.target : url;
+        this.load(target).catch(() => {});
       }
     });
     contents.once("destroyed", () => this.#request.abort());
@@ -91,7 +93,7 @@ export class CloudGuest {
   async load(target: URL): Promise<void> {
     const token = resolveCloudUrl(target.href) ? fragmentToken() : "";
     const done = this.contents.load(token ? authenticatedCloudWebviewUrl(target, token) : target.href);
-    const loading = { token, done };
+    const loading = { target, token, done };
     this.#loading = loading;
     let received = "";
     try {

@@ -54,6 +54,17 @@ test("a sign-out during the first load does not leave the web view signed in", a
   await expect.poll(() => contents.address).toBe(BASE);
 });
 
+test("a document that commits after a sign-out does not keep the web view from the start page", async () => {
+  const { shell, contents, guest } = await setUpWebView({}, "a+/=");
+  await contents.show(`${BASE}_/1`);
+  contents.load.mockReturnValue(new Promise(() => {}));
+  void loadCloudWebviewUrl(guest, `${BASE}desktop-capture-progress`);
+  await signOut(shell, "logout");
+  await expect.poll(() => contents.loaded.at(-1)).toBe(BASE);
+  await contents.show(`${BASE}desktop-capture-progress${FRAGMENT}`);
+  expect(contents.loaded.at(-1)).toBe(BASE);
+});
+
 test("without a web application there is no hand-off", async () => {
   const { contents } = await setUpWebView({ webApplicationURL: "" }, "token");
   contents.address = "https://other.example/";

@@ -86,6 +86,20 @@ test("the user signs in through the system browser, browses, adds a photo and si
   expect(program.log()).not.toMatch(/eyJ|max\.novak/);
 });
 
+test("a page that is loading while the user opens the cloud tab is not blank", async () => {
+  const { page, web } = await start({ signedInAs: "max", settings: { lastUiMode: "cloud" } });
+  const heading = web.getByRole("heading").first();
+  await heading.waitFor();
+  await page.locator("#modeCaptureTab").click();
+  // The new document waits for this handler, which cannot report that it has begun.
+  await (await frameAt(page, WEB)).evaluate(`
+    onpagehide = () => { for (const end = Date.now() + 1000; Date.now() < end; ); };
+    setTimeout(() => location.reload()); 0`);
+  await page.waitForTimeout(500);
+  await page.locator("#modeCloudTab").click();
+  await heading.waitFor();
+});
+
 test("without a reachable cloud the cloud tab says why, capturing goes on, and Retry signs in", async () => {
   cloud.gateway.setOffline(true);
   onTestFinished(() => cloud.gateway.setOffline(false));

@@ -359,6 +359,25 @@ describe("the upload", () => {
     expect(await page.locator("#cloudModeRoot").isVisible()).toBe(true);
   });
 
+  it("selects no text on a double click, except in a message", async () => {
+    const uploadSubmissionImage = () => Promise.reject(new Error("Refused"));
+    const { page, primary } = await openDialog({ answers: { uploadSubmissionImage } });
+    const selected = () => page.evaluate("String(getSelection())");
+    const failed = page.locator("#uploadStatus:focus");
+    await page.keyboard.press("Escape");
+    await page.locator("#openUploadDialogButton").dblclick();
+    const texts = [await selected()];
+    await primary.dblclick();
+    await failed.waitFor();
+    texts.push(await selected());
+    await page.locator("#uploadRetryButton").dblclick();
+    await failed.waitFor();
+    texts.push(await selected());
+    expect(texts).toEqual(["", "", ""]);
+    await failed.dblclick({ position: { x: 10, y: 10 } });
+    expect(await selected()).not.toBe("");
+  });
+
   it("signs in again before a retry, and takes no photo into the uploaded session", async () => {
     const uploadSubmissionImage = () => Promise.reject(new Error("Expired"));
     const { page, primary, emit, asked, settled } = await openDialog({

@@ -104,6 +104,16 @@ describe("the Settings dialog", () => {
     expect(await page.locator("#errorDialogTitle").textContent()).toBe("Settings");
   });
 
+  it("shows the warning about panoramic photos in the language that the same save has chosen", async () => {
+    const { page, save, dialog, error } = await openSettings();
+    await page.getByLabel("Show ABCD sector").check();
+    await page.getByLabel("Language").selectOption("de");
+    await save();
+    await dialog.waitFor({ state: "hidden" });
+    expect(await error.textContent()).toBe(I18N.de.abcdWarning);
+    expect(await page.locator("#errorDialogTitle").textContent()).toBe(I18N.de.settingsDialogTitle);
+  });
+
   it("stays open after saving when quality assessment cannot run", async () => {
     const { page, save, dialog, error, saved } = await openSettings({
       getQualityStatus: { requested: true, active: false, initializing: false, reason: "No models" },

@@ -5,7 +5,7 @@ import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { emitPageEvent } from "../core/page-events.ts";
 import { saveSettingsPatch } from "../core/settings.ts";
 import { ALL_SECTORS, state } from "../core/state.ts";
-import { translate } from "../core/translate.ts";
+import { isTranslatedVariant, translate } from "../core/translate.ts";
 import { runUiAction } from "../core/utilities.ts";
 import { openDialog, showErrorDialog } from "../dialogs/messages.ts";
 import { defaultSessionFolderDraft, fillDefaultSessionFolderSetting } from "./default-folder.ts";
@@ -106,9 +106,13 @@ export function openProxySettingsFromCloudError() {
   dom.settingProxyMode.focus();
 }
 
+function showPanoramicWarning() {
+  showErrorDialog(translate("settingsDialogTitle"), translate("abcdWarning"));
+}
+
 /** Warns that panoramic photos are never analysed, and asks for confirmation. */
 async function confirmPanoramicSector(): Promise<boolean> {
-  showErrorDialog(translate("settingsDialogTitle"), translate("abcdWarning"));
+  showPanoramicWarning();
   const message = [
     translate("abcdConfirmTitle"),
     "",
@@ -195,6 +199,9 @@ async function saveSettingsFromDialog(): Promise<boolean> {
 
   const quality = await refreshQualitySettingsStatus();
   await emitPageEvent("settingsSaved");
+  // The warning stays open after the save, which may have changed the language.
+  const isWarningOpen = isTranslatedVariant(dom.errorDialogMessage.textContent, "abcdWarning");
+  if (dom.errorDialog.open && isWarningOpen) showPanoramicWarning();
   showSettingsSavedToast();
   if (state.settings.qualityAssessmentEnabled && quality && !quality.active && !quality.initializing) {
     // The dialog stays open, so re-render it with the stored values in the new language.

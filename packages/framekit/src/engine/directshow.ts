@@ -18,6 +18,8 @@ const TYPES: Record<string, string> = {
 interface DirectShowFormat extends DeviceFormat {
   /** The ffmpeg arguments that select this mode: a pixel format, or a codec for compressed frames. */
   selection: string[];
+  /** The mode has no slower frame rates. */
+  fixedRate: boolean;
 }
 
 /** The Windows backend. Cameras are listed and opened by ffmpeg. */
@@ -50,16 +52,29 @@ function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
     formats,
     output(formatIndex, nativeOutput) {
       const format = formats()[formatIndex]!;
-      const { width, height, frameRate, type, selection } = format;
+      const { width, height, type, selection } = format;
       // Buffered frames add latency: allow eight raw frames, or as many JPEGs as fit into one raw frame.
       const waitingBytes = width * height * 2 * (selection[0] === "-vcodec" ? 1 : 8);
       const input = [
         ...["-f", "dshow", "-rtbufsize", String(waitingBytes), ...selection],
-        ...["-video_size", `${width}x${height}`, "-framerate", String(frameRate), "-i", `video=${path}`],
+        ...["-video_size", `${width}x${height}`, ...frameRateArguments(format, formats())],
+        ...["-i", `video=${path}`],
       ];
       return ffmpegOutput({ input }, format, nativeOutput ? streamOf(type) : "bgra");
     },
   };
+}
+
+/**
+ * ffmpeg compares the interval between frames, in whole units of 100 ns and rounded down, with the camera's. It lists
+ * 666666 and 666667 both as 15 fps, so a rate is requested only where it chooses between modes or within a range.
+ */
+function frameRateArguments(format: DirectShowFormat, formats: DirectShowFormat[]): string[] {
+  const key = ({ width, height, selection }: DirectShowFormat) => [width, height, ...selection].join();
+  const isOnlyRate = format.fixedRate && formats.filter((other) => key(other) === key(format)).length === 1;
+  // The half keeps ffmpeg's own rounding of the rate from changing the interval.
+  const interval = Math.round(10_000_000 / format.frameRate) + 0.5;
+  return isOnlyRate ? [] : ["-framerate", String(10_000_000 / interval)];
 }
 
 /** Parses ffmpeg's device list, in which each name is followed by its media types and a unique device path. */
@@ -72,15 +87,16 @@ function parseDirectShowDevices(text: string): { name: string; path: string }[] 
 function parseDirectShowFormats(text: string): DirectShowFormat[] {
   const formats = new Map<string, DirectShowFormat>();
   const lines = text.matchAll(
-    /(pixel_format|vcodec)=(\S+)\s+min s=\S+ fps=\S+ max s=(\d+)x(\d+) fps=([\d.]+)/g,
+    /(pixel_format|vcodec)=(\S+)\s+min s=\S+ fps=(\S+) max s=(\d+)x(\d+) fps=([\d.]+)/g,
   );
-  for (const [, option, value, width, height, rate] of lines) {
+  for (const [, option, value, slowest, width, height, rate] of lines) {
     const mode: DirectShowFormat = {
       width: Number(width),
       height: Number(height),
       frameRate: Number(rate),
       type: TYPES[value!] ?? value!.toUpperCase(),
       selection: [`-${option}`, value!],
+      fixedRate: slowest === rate,
     };
     formats.set(`${width}x${height}@${rate} ${value}`, mode);
   }

@@ -55,6 +55,29 @@ test("Windows: a camera is identified by its device path, and its JPEG mode is o
   expect(cameras[0]!.output(1, false)).toMatchObject({ stream: "bgra", width: 640 });
 });
 
+test("Windows: a mode is opened with an interval between frames that the camera accepts", () => {
+  const modes = [
+    ["640x480", "15", "15"],
+    ["800x600", "15", "15"],
+    ["800x600", "30", "30"],
+    ["1280x1024", "5", "59.9999"],
+  ];
+  const options = modes.map(
+    ([size, slowest, fastest]) =>
+      `  pixel_format=yuyv422  min s=${size} fps=${slowest} max s=${size} fps=${fastest}`,
+  );
+  const backend = directShowBackend((_program, args) =>
+    args.includes("-list_devices") ? DSHOW_DEVICES : options.join("\n"),
+  );
+  const camera = backend.scan()[0]!;
+  const intervals = modes.map((_, index) => {
+    const { source } = camera.output(index, false) as { source: { args: string[] } };
+    const rate = source.args.indexOf("-framerate");
+    return rate < 0 ? null : Math.floor(10_000_000 / Number(source.args[rate + 1]));
+  });
+  expect(intervals).toEqual([null, 666_667, 333_333, 166_667]);
+});
+
 test("macOS: names are matched with system ids, screens are skipped, and a shifted index is refused", () => {
   let devices = AVF_DEVICES;
   const backend = avFoundationBackend((program, args) => {

@@ -3,7 +3,8 @@ import { spawn } from "node:child_process";
 
 function commands(title: string, message: string): string[][] {
   if (process.platform === "darwin") {
-    const script = "on run {title, text}\ndisplay alert title message text as critical\nend run";
+    const script =
+      "on run argv\ndisplay alert (item 1 of argv) message (item 2 of argv) as critical\nend run";
     return [["osascript", "-e", script, title, message]];
   }
   if (process.platform === "win32") {

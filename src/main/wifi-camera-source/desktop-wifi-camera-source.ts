@@ -20,7 +20,6 @@ import type {
   WifiProbeReport,
 } from "../../shared/contract/index.ts";
 import type { WifiMicroscope } from "../camera/collaborators.ts";
-import { nowMillis } from "../foundation/utils.ts";
 import { FramePacer } from "./frame-pacer.ts";
 import { type DecoderPage, H264Decoder } from "./h264-decoder.ts";
 import { type DecodedJpeg, decodeWifiJpeg, JpegDecoder } from "./jpeg-decoder.ts";
@@ -326,7 +325,7 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
       this.health.decoded(width, height);
       this.recordableSize = { width, height };
     }
-    const stamp = { sequence: ++this.#sequence, timestampMs: nowMillis() };
+    const stamp = { sequence: ++this.#sequence, timestampMs: Date.now() };
     this.#latestAt = performance.now();
     this.#latest = { result: 0, ...pixels, ...stamp, bytesPerRow: width * 4 };
     // An H.264 frame clears the JPEG: otherwise a later photo would repeat an earlier still picture.

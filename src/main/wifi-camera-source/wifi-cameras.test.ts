@@ -79,6 +79,17 @@ test("while the preview is paused, frames are still decoded but not sent", async
   expect(port.posted.at(-1)!.sequence).toBeLessThanOrEqual(pausedAt);
 });
 
+test("the age of a frame stays correct when the system clock is set", async () => {
+  const { stream, port } = await openWifi();
+  await stream();
+  const hour = 3_600_000;
+  const realNow = Date.now;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => realNow() + 3 * hour);
+  onTestFinished(() => clock.mockRestore());
+  // The page computes the age in the same way.
+  await expect.poll(() => Math.abs(Date.now() - Number(port.posted.at(-1)!.timestampMs))).toBeLessThan(hour);
+});
+
 test("a still becomes the latest frame but does not change the size of recordings", async () => {
   const { service, stream } = await openWifi({ still: "320x240" });
   await stream();

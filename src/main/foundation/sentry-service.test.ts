@@ -72,6 +72,29 @@ test("reports an error with its scope, user and stack", async () => {
   expect(second!.user ?? {}).toEqual({});
 });
 
+test.each(["/photos/Müller, Anna 1961", String.raw`C:\Photos\Müller, Anna 1961`])(
+  "no report names the session folder %s",
+  async (folder) => {
+    const sentry = await load(endpoint);
+    const { keepOutOfLog } = await import("./app-logger.ts");
+    sentry.initializeSentry({ disableSentry: false, appVersion: "1" });
+    keepOutOfLog(folder);
+    const error = new Error(`ENOENT: open '${folder}' for ${JSON.stringify({ folder })}`);
+    const fileName = `https://app.test/_file_?path=${encodeURIComponent(folder)}`;
+    error.stack += `\n    at load (${fileName}:1:2)`;
+    sentry.captureSentryException(error, { extra: { fileName, payload: { path: folder } } });
+    await expect.poll(() => reports).toHaveLength(1);
+    expect(reports[0]!.exception.values[0]!.value).toBe(
+      `ENOENT: open '<session>' for {"folder":"<session>"}`,
+    );
+    expect(reports[0]!.extra).toEqual({
+      fileName: "https://app.test/_file_?path=<session>",
+      payload: { path: "<session>" },
+    });
+    expect(JSON.stringify(reports)).not.toMatch(/M(ü|%C3)|Anna|1961/);
+  },
+);
+
 test("the same kind of error is reported once in 30 seconds, counted from the last report", async () => {
   const sentry = await load(endpoint);
   sentry.initializeSentry({ disableSentry: false, appVersion: "" });

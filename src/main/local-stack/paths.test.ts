@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join, resolve } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { resolveBundledPath } from "./paths.ts";
 
 const application = mkdtempSync(join(tmpdir(), "vistrel-paths-"));
@@ -22,6 +22,20 @@ test("a checkout finds a path beside the program, and falls back to the working 
   expect(resolveBundledPath(app(false), "nowhere")).toBe(resolve("nowhere"));
   const aboveCheckout = basename(application);
   expect(resolveBundledPath(app(false), aboveCheckout)).toBe(resolve(aboveCheckout));
+});
+
+test("a working folder that others can write to provides no program", () => {
+  const shared = mkdtempSync(join(tmpdir(), "shared-"));
+  mkdirSync(join(shared, "planted"));
+  const folder = vi.spyOn(process, "cwd").mockReturnValue(shared);
+  try {
+    expect(resolveBundledPath(app(false), "planted")).toBe(join(shared, "planted"));
+    chmodSync(shared, 0o777);
+    expect(resolveBundledPath(app(false), "planted")).toBe(join(application, "planted"));
+  } finally {
+    folder.mockRestore();
+    rmSync(shared, { recursive: true });
+  }
 });
 
 test("a packaged copy stays inside its resources folder", () => {

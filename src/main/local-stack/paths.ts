@@ -21,12 +21,12 @@ export function resolveFilesPath(storageDataDir: string): string {
   return join(storageDataDir, "files");
 }
 
-/** A relative path is looked up in the working folder first, then around the program. */
+/** A relative path is looked up in the `searchFolders`. Without a match, the first of them counts. */
 export function resolvePath(app: Installation, configured: string): string {
   const path = configured.trim();
   if (!path) return "";
   const candidates = searchFolders(app).map((folder) => resolve(folder, path));
-  return candidates.find(existsSync) ?? resolve(path);
+  return candidates.find(existsSync) ?? candidates[0]!;
 }
 
 /** A packaged copy runs only what lies inside its own resources folder. */

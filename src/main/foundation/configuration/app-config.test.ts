@@ -1,4 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  chownSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -93,6 +103,40 @@ test("no file above the checkout is read, not even when the program is started t
   expect(loadAppConfig(app).localApiExecutablePath).toBe("");
   vi.spyOn(process, "cwd").mockReturnValue(join(root, "parent"));
   expect(loadAppConfig(app).localApiExecutablePath).toBe("");
+});
+
+/** Only root can give a file away. For another user, the process pretends to be somebody else. */
+function giveAway(path: string) {
+  if (process.getuid!() === 0) chownSync(path, 4242, 4242);
+  else vi.spyOn(process, "getuid").mockReturnValue(4242);
+}
+
+test.each<[string, (folder: string, file: string) => void]>([
+  ["its folder belongs to another user", (folder) => giveAway(folder)],
+  ["its folder is writable by others", (folder) => chmodSync(folder, 0o1777)],
+  ["the file belongs to another user", (_, file) => giveAway(file)],
+  ["the file is writable by others", (_, file) => chmodSync(file, 0o666)],
+  [
+    "the file is a link into a folder that is writable by others",
+    (_, file) => {
+      const target = write("shared/config.json", { localApiExecutablePath: "/planted" });
+      chmodSync(dirname(target), 0o777);
+      rmSync(file);
+      symlinkSync(target, file);
+    },
+  ],
+])("the working folder's configuration is ignored if %s", (_, open) => {
+  const file = write("work/config.json", { localApiExecutablePath: "/planted" });
+  expect(loadAppConfig(app).localApiExecutablePath).toBe("/planted");
+  open(dirname(file), file);
+  expect(loadAppConfig(app).localApiExecutablePath).toBe("");
+});
+
+test("the configuration in a checkout that colleagues share is read", () => {
+  const file = write("parent/app/config.json", { auth0Domain: "shared" });
+  chmodSync(dirname(file), 0o777);
+  chmodSync(file, 0o666);
+  expect(loadAppConfig(app).auth0Domain).toBe("shared");
 });
 
 test.each([

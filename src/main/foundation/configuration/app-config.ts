@@ -6,6 +6,7 @@ import type { AppConfig } from "../../../shared/contract/settings.ts";
 import { atomicWriteFileSync } from "../atomic-file.ts";
 import { readJsonFile } from "../json-file.ts";
 import { isPathWithinRoot } from "../path-within-root.ts";
+import { isWritableByUserOnly } from "../private-folder.ts";
 import { formatDateForPath } from "../session-utils.ts";
 import { isRecord, safeString } from "../utils.ts";
 import { DEPLOYMENT } from "./deployment.ts";
@@ -60,19 +61,25 @@ function userStorageDataDir(): string {
 }
 
 /**
- * The working folder and those of the program, but none above the checkout: other users may be able to write there,
- * and a configuration names programs to run.
+ * The working folder and those of the program. A configuration names programs to run, so folders that other users can
+ * write to are left out, and so are all folders above the checkout.
  */
 export function searchFolders({ executablePath, folders }: Installation): string[] {
   const application = resolve(folders.application);
   return [process.cwd(), application, dirname(executablePath)].filter(
-    (folder) => folder === application || !isPathWithinRoot(application, folder),
+    (folder) =>
+      folder === application || (!isPathWithinRoot(application, folder) && isWritableByUserOnly(folder)),
   );
 }
 
 function readDevelopmentSources(app: Installation): Source {
   let installation: Source | undefined;
-  for (const folder of searchFolders(app)) installation ??= readJsonFile(join(folder, "config.json"));
+  for (const folder of searchFolders(app)) {
+    const file = join(folder, "config.json");
+    // If others can write to this folder, it is the program's own, where they could also change the program.
+    const isTrusted = isWritableByUserOnly(file) || !isWritableByUserOnly(folder);
+    if (isTrusted) installation ??= readJsonFile(file);
+  }
 
   const explicitPath = findExplicitPath();
   const sources = [

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { HttpStatusError } from "./api/http.ts";
-import { type PendingPhoto, PendingUploads } from "./pending-uploads.ts";
+import { type Account, type PendingPhoto, PendingUploads } from "./pending-uploads.ts";
 
 const CLOUD = "https://api.clinic.test/";
 
@@ -23,14 +23,16 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The program after a start. Without an API URL, it is in local mode. */
-const newRun = (apiURL?: string, userId?: string) =>
+const start = (account: Account) =>
   new PendingUploads({
     storageDir,
     submissions: { uploadSubmissionImage },
-    account: () => ({ apiURL, userId }),
+    account: () => account,
     keepRefusedPhotos,
   });
+
+/** The program after a start. Without an API URL, it is in local mode. */
+const newRun = (apiURL?: string, userId?: string) => start({ apiURL, userId });
 
 function writePhoto(id: string, remoteSubmissionId?: string, folder = photos): PendingPhoto {
   const path = join(folder, id, "L2.jpeg");
@@ -70,6 +72,20 @@ test("a photo is sent only to the cloud that it was taken for", async () => {
   await newRun("https://other.test/", "eva").storeLeftovers();
   expect(uploads()).toEqual([]);
   await newRun(CLOUD, "max").storeLeftovers();
+  expect(uploads()).toEqual([["a", "monday"]]);
+});
+
+test.each([
+  ["another database", "1", "2", "waits"],
+  ["the same database", "1", "1", "is stored"],
+  ["a database that is not known yet", "1", undefined, "is stored"],
+  ["any database, by an older version,", undefined, "2", "is stored"],
+])("in local mode, a photo taken for %s (%s, now %s) %s", async (_, takenFor, current, outcome) => {
+  await start({ databaseId: takenFor }).add(writePhoto("a", "monday"));
+  await start({ databaseId: current }).storeLeftovers();
+  expect(uploads()).toHaveLength(outcome === "waits" ? 0 : 1);
+  expect(readdirSync(photos)).toEqual(outcome === "waits" ? ["a"] : []);
+  await start({ databaseId: takenFor }).storeLeftovers();
   expect(uploads()).toEqual([["a", "monday"]]);
 });
 

@@ -16,12 +16,14 @@ export interface PendingPhoto extends UploadedCapture {
   remoteOrganizationId?: string | null;
 }
 
-/** Written to each entry: a photo goes only to the cloud that it was taken for. */
-interface Account {
+/** Written to each entry: a photo goes only to the cloud or the local database that it was taken for. */
+export interface Account {
   /** Undefined in local mode, whose URL changes with every start. */
   apiURL?: string;
   /** Undefined in local mode, which has one user. */
   userId?: string;
+  /** Identifies the database of local mode. An entry without it matches every database. */
+  databaseId?: string;
 }
 
 interface PendingUploadsOptions {
@@ -106,6 +108,8 @@ export class PendingUploads {
         refused.set(photo, entry);
       } else if (photo.apiURL !== account().apiURL) {
         log.info("Kept a photo that was taken for another cloud", { entry, apiURL: photo.apiURL });
+      } else if (isOtherDatabase(photo, account())) {
+        log.info("Kept a photo that was taken for another storage folder", { entry });
       } else {
         try {
           await submissions.uploadSubmissionImage({ submissionId, organizationId }, photo);
@@ -152,6 +156,9 @@ export class PendingUploads {
     return join(this.#journal, `${basename(dirname(path))}.json`);
   }
 }
+
+const isOtherDatabase = ({ databaseId }: Account, current: Account) =>
+  Boolean(databaseId && current.databaseId && databaseId !== current.databaseId);
 
 /**
  * Whether no later attempt can succeed. The API responds with 404 to a user without access, too, so only a response to

@@ -81,3 +81,29 @@ test("after an outage and power cuts, each photo is in its own record or, if tha
   expect(photo).toMatch(/^R3_A_/);
   expect(checksum(join(program.home, "Vistrel", session!, photo!))).toBe(wednesday);
 });
+
+test("after Finish, a refused photo is in a session folder; the next start names a photo that waits", async () => {
+  const sessions = join(program.home, "Vistrel");
+  const before = readdirSync(sessions);
+  cloud.faults.inject(IMAGE_UPLOAD, { status: 413 }, Number.POSITIVE_INFINITY);
+  const refused = await photographDuringOutage("Monday", "L5", "D");
+  await program.page.getByRole("button", { name: "Finish" }).click();
+  const found = () => {
+    const folders = readdirSync(sessions).filter((name) => !before.includes(name));
+    return folders.flatMap((name) =>
+      readdirSync(join(sessions, name)).map((file) => join(sessions, name, file)),
+    );
+  };
+  await expect.poll(() => found().map(checksum)).toEqual([refused]);
+
+  cloud.faults.reset();
+  cloud.faults.inject(IMAGE_UPLOAD, { status: 403 }, Number.POSITIVE_INFINITY);
+  await webApp(program.page).locator("nav a.back").click();
+  const waiting = await photographDuringOutage("Tuesday", "R5", "A");
+  await restartAfterPowerCut();
+  await expect.poll(() => program.log()).toMatch(/not stored yet.*"waitingForPermission":1/);
+  cloud.faults.reset();
+  await restartAfterPowerCut();
+  await expect.poll(storedPhotos).toContain(`P-2 Tuesday R5 A ${waiting}`);
+  expect(await storedPhotos()).toHaveLength(3);
+});

@@ -228,6 +228,9 @@ test("after a crash of the page, the examination goes on and the unsaved photos 
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Right ring finger, Sector B" }).waitFor();
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
+  // The stored photo was not sent again: not every server recognises it.
+  const sent = cloud.faults.requests(IMAGE_UPLOAD).map(({ line }) => line.split("/").at(-1));
+  expect(sent).toEqual(["A", "B", "B", "C"]);
 });
 
 test("when the sign-in ends during an examination, Login and Retry store the photos", async () => {

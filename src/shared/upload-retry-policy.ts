@@ -35,6 +35,9 @@ const TRANSIENT_NAMES = new Set(["AbortError", "TimeoutError"]);
 const TRANSIENT_MESSAGE =
   /\b(?:fetch failed|failed to fetch|network error|socket hang up|timed? out|connection reset)\b/i;
 
+/** The server refuses the photo itself, and not the user, the moment or a conflict. */
+const FINAL_HTTP_STATUSES = new Set([400, 413, 415, 422]);
+
 const MAX_CHAIN_LENGTH = 4;
 const FIRST_DELAY_MS = 500;
 const MAX_BACKOFF_MS = 8_000;
@@ -43,6 +46,19 @@ const JITTER = 0.25;
 
 export function isTransientUploadHttpStatus(status: unknown): boolean {
   return TRANSIENT_HTTP_STATUSES.has(Number(status));
+}
+
+/** Whether the limit of a workspace is reached. Servers respond with various statuses, also with 400. */
+export function isQuotaRefusal(error: unknown): boolean {
+  return /_OVER_LIMIT$|QUOTA/.test(text(Object(error).code));
+}
+
+/** Whether the server can never accept the photo, so that another attempt makes no sense. */
+export function isFinalUploadRefusal(error: unknown): boolean {
+  const { code, httpStatus } = Object(error);
+  return (
+    text(code).startsWith("IMAGE_") || (FINAL_HTTP_STATUSES.has(Number(httpStatus)) && !isQuotaRefusal(error))
+  );
 }
 
 /** Reads a Retry-After header: a number of seconds or an HTTP date. */

@@ -123,6 +123,8 @@ async function startCloud(shell: Shell, config: AppConfig): Promise<void> {
     appVersion: shell.version,
     setupSecret: sharedState.localStack?.setupSecret,
     keepRefusedPhotos: (photos) => requireServices().camera.capture.refusedPhotos.keep(photos),
+    reportWaitingPhotos: (counts) =>
+      void requireServices().camera.capture.notices.notifyWaitingPhotos(counts),
     onSessionLost: handleLostSession,
   });
   sharedState.cloudService.pendingUploads.deleteStoredPhotos();

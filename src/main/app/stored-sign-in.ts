@@ -26,6 +26,8 @@ export async function restoreSignIn(shell: Shell, cloud: OrbelleCloudService): P
 async function validateStartupAuthSession(cloud: OrbelleCloudService): Promise<void> {
   if (!cloud.getSessionToken()) {
     log.info("Startup auth validation skipped; no token in memory");
+    // Nothing can be stored yet, but the user learns which photos wait for the sign-in.
+    void cloud.pendingUploads.storeLeftovers();
     return;
   }
   log.info("Startup auth validation begin", { authenticated: cloud.getSession().authenticated });

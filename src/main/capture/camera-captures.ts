@@ -18,11 +18,13 @@ export class CameraCaptures {
   readonly photos: PhotoCapture;
   readonly video: VideoRecording;
   readonly measurements: CaptureMeasurements;
+  readonly notices: SaveFailureNotices;
   readonly refusedPhotos: RefusedPhotos;
 
   constructor(camera: CaptureCamera) {
     const clock = systemClock;
     const notices = new SaveFailureNotices(camera);
+    this.notices = notices;
     this.frames = new CaptureFrames(camera);
     this.sessions = new CaptureSessions(camera, {
       isRecordingInto: (path) => this.video.isRecordingInto(path),

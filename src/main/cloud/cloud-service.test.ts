@@ -341,6 +341,18 @@ describe("an upload", () => {
     expect(keepRefusedPhotos.mock.calls).toMatchObject([[[pending]]]);
   });
 
+  test.each<[string, Fault]>([
+    ["an empty object", { status: 200, body: {} }],
+    ["no content", { status: 204 }],
+    ["a maintenance page", { status: 200, body: "<html>Back soon</html>" }],
+    ["a maintenance page as JSON", { status: 200, body: JSON.stringify("Back soon") }],
+  ])("answered with %s has failed, as after a 503", async (_, response) => {
+    const { target, upload } = await setUp("B");
+    cloud.faults.inject(/images/, response);
+    await expect(upload()).rejects.toMatchObject({ retryable: true, httpStatus: 503 });
+    expect((await eva.submissions.getSubmission(target)).images).toEqual([]);
+  });
+
   test("without a sector has no quadrant, and its deletion survives a lost response", async () => {
     const { target, upload } = await setUp("NONE");
     const { imageId } = await upload();

@@ -17,7 +17,7 @@ import { userFromClaims } from "./auth/jwt.ts";
 import { requestFirstUser, requestLocalLogin } from "./auth/local-sign-in.ts";
 import { describeEmail, tokenLogPayload, userLogPayload } from "./auth/log-payloads.ts";
 import type { CredentialStore } from "./credential-store.ts";
-import { type PendingPhoto, PendingUploads } from "./pending-uploads.ts";
+import { type PendingPhoto, PendingUploads, type WaitingReason } from "./pending-uploads.ts";
 import { Organizations } from "./records/organizations.ts";
 import { asRecord } from "./records/responses.ts";
 import { Submissions } from "./records/submissions.ts";
@@ -50,6 +50,8 @@ export interface CloudServiceOptions {
   credentialStore?: CredentialStore;
   /** Copies photos that can never be stored, and resolves to the photos copied. By default they stay pending. */
   keepRefusedPhotos?(photos: PendingPhoto[]): Promise<PendingPhoto[]>;
+  /** Tells the user how many photos of earlier examinations are not stored yet, and why. */
+  reportWaitingPhotos?(counts: ReadonlyMap<WaitingReason, number>): void;
   /** Called when the session ends without a sign-out, because the token has expired or the API rejects it. */
   onSessionLost?(): void;
 }
@@ -90,6 +92,7 @@ export class OrbelleCloudService {
         await organizations.list();
         return keepRefusedPhotos(photos);
       },
+      reportWaitingPhotos: (counts) => options.reportWaitingPhotos?.(counts),
     });
     log.info("OrbelleCloudService initialized", {
       apiURL,
@@ -139,7 +142,7 @@ export class OrbelleCloudService {
       log.warn("Auth token validation failed", describeError(error));
       return false;
     } finally {
-      if (this.#auth.token) void this.pendingUploads.storeLeftovers();
+      void this.pendingUploads.storeLeftovers();
     }
   }
 

@@ -1,11 +1,17 @@
 import { existsSync, readdirSync, rmSync } from "node:fs";
 import { rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import type { ImageUploadRequest, ImageUploadResult } from "../../shared/contract/index.ts";
+import {
+  isFinalUploadRefusal,
+  isQuotaRefusal,
+  isTransientUploadHttpStatus,
+} from "../../shared/upload-retry-policy.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { atomicWriteFile, makeFolderSync, removeFile } from "../foundation/atomic-file.ts";
 import { readJsonFile } from "../foundation/json-file.ts";
 import { temporaryCaptureRoot } from "../foundation/session-utils.ts";
-import { HttpStatusError, hasHttpStatus } from "./api/http.ts";
+import { hasHttpStatus } from "./api/http.ts";
 import type { Submissions, UploadedCapture } from "./records/submissions.ts";
 
 const log = createLogger("pending-uploads");
@@ -26,6 +32,15 @@ export interface Account {
   databaseId?: string;
 }
 
+/** Why a photo is not stored yet. Each reason is the key of its text. */
+export type WaitingReason =
+  | "waitingForSignIn"
+  | "waitingForServer"
+  | "waitingForPermission"
+  | "waitingForQuota"
+  | "waitingForAcceptance"
+  | "waitingElsewhere";
+
 interface PendingUploadsOptions {
   /** The user-data folder. */
   storageDir: string;
@@ -34,6 +49,8 @@ interface PendingUploadsOptions {
   account(): Account;
   /** Copies photos to where the user finds them, and tells the user. Resolves to the photos copied. */
   keepRefusedPhotos(photos: PendingPhoto[]): Promise<PendingPhoto[]>;
+  /** Tells the user how many photos of earlier examinations wait for each reason. */
+  reportWaitingPhotos(counts: ReadonlyMap<WaitingReason, number>): void;
 }
 
 /**
@@ -44,8 +61,11 @@ export class PendingUploads {
   readonly #options: PendingUploadsOptions;
   readonly #journal: string;
   readonly #photos: string;
-  /** The entries of earlier runs. Those of this run belong to the page's queue. */
+  /** The entries of earlier runs and of ended examinations. The others belong to the page's queue. */
   readonly #leftovers: Set<string>;
+  readonly #reported = new Set<WaitingReason>();
+  /** The uploads of this run that have not failed, by submission and capture UUID. */
+  readonly #uploads = new Map<string, Promise<ImageUploadResult>>();
   #lastPass: Promise<void> = Promise.resolve();
   #retry: NodeJS.Timeout | undefined;
 
@@ -84,7 +104,32 @@ export class PendingUploads {
     }
   }
 
-  /** Call after a sign-in. Never rejects. */
+  /**
+   * Stores a photo of this run. After a restart, the page asks again for photos that are stored or on their way. They
+   * are not sent twice: the server may ignore the idempotency key, or the image may have been deleted since.
+   */
+  upload(request: Partial<ImageUploadRequest>, photo: PendingPhoto): Promise<ImageUploadResult> {
+    const key = `${request.submissionId} ${photo.metadata.captureUuid}`;
+    const upload = this.#uploads.get(key) ?? this.#uploadNow(request, photo);
+    this.#uploads.set(key, upload);
+    upload.catch(() => this.#uploads.delete(key));
+    return upload;
+  }
+
+  async #uploadNow(request: Partial<ImageUploadRequest>, photo: PendingPhoto): Promise<ImageUploadResult> {
+    const result = await this.#options.submissions.uploadSubmissionImage(request, photo);
+    await this.remove(photo);
+    return result;
+  }
+
+  /** Call at the end of an examination. Photos that still have an entry are treated like those of an earlier run. */
+  takeOver(photos: readonly Pick<PendingPhoto, "path">[]): void {
+    const entries = photos.map((photo) => this.#entryOf(photo)).filter((entry) => existsSync(entry));
+    for (const entry of entries) this.#leftovers.add(entry);
+    if (entries.length > 0) void this.storeLeftovers();
+  }
+
+  /** Call after the start and after each sign-in. Never rejects. */
   storeLeftovers(): Promise<void> {
     this.#lastPass = this.#lastPass
       .then(() => this.#storeAll())
@@ -96,8 +141,9 @@ export class PendingUploads {
 
   async #storeAll(): Promise<void> {
     clearTimeout(this.#retry);
-    const { submissions, account, keepRefusedPhotos } = this.#options;
+    const { submissions, account } = this.#options;
     const refused = new Map<PendingPhoto, string>();
+    const waiting: WaitingReason[] = [];
     for (const entry of this.#leftovers) {
       const photo = this.#read(entry);
       const { path, remoteSubmissionId: submissionId, remoteOrganizationId: organizationId } = photo;
@@ -106,10 +152,9 @@ export class PendingUploads {
         await this.#removeEntry(entry);
       } else if (!submissionId) {
         refused.set(photo, entry);
-      } else if (photo.apiURL !== account().apiURL) {
-        log.info("Kept a photo that was taken for another cloud", { entry, apiURL: photo.apiURL });
-      } else if (isOtherDatabase(photo, account())) {
-        log.info("Kept a photo that was taken for another storage folder", { entry });
+      } else if (isTakenElsewhere(photo, account())) {
+        log.info("Kept a photo that was taken for another cloud or storage folder", { entry });
+        waiting.push("waitingElsewhere");
       } else {
         try {
           await submissions.uploadSubmissionImage({ submissionId, organizationId }, photo);
@@ -117,16 +162,40 @@ export class PendingUploads {
           await this.#delete(entry, path);
         } catch (error) {
           log.warn("Could not store a photo of an earlier run", describeError(error));
-          if (isFinalRefusal(error, photo.userId === account().userId)) refused.set(photo, entry);
-          if (Object(error).retryable !== true) continue;
-          this.#retry = setTimeout(() => void this.storeLeftovers(), RETRY_MS).unref();
-          break;
+          const isOwnUser = photo.userId === account().userId;
+          if (isFinalRefusal(error, isOwnUser)) refused.set(photo, entry);
+          else waiting.push(waitingReason(error));
         }
       }
     }
-    if (refused.size === 0) return;
-    for (const photo of await keepRefusedPhotos([...refused.keys()]))
-      await this.#delete(refused.get(photo)!, photo.path);
+    if (waiting.includes("waitingForServer"))
+      this.#retry = setTimeout(() => void this.storeLeftovers(), RETRY_MS).unref();
+    const kept = await this.#keepRefused(refused);
+    this.#report([...waiting, ...Array(refused.size - kept).fill("waitingForAcceptance")]);
+  }
+
+  /** Resolves to the number of photos that are now in a session folder. */
+  async #keepRefused(refused: ReadonlyMap<PendingPhoto, string>): Promise<number> {
+    if (refused.size === 0) return 0;
+    try {
+      const kept = await this.#options.keepRefusedPhotos([...refused.keys()]);
+      for (const photo of kept) await this.#delete(refused.get(photo)!, photo.path);
+      return kept.length;
+    } catch (error) {
+      log.warn("Could not keep the refused photos of earlier runs", describeError(error));
+      return 0;
+    }
+  }
+
+  /** Each reason is reported once in a run. */
+  #report(waiting: readonly WaitingReason[]): void {
+    const counts = new Map<WaitingReason, number>();
+    for (const reason of waiting) counts.set(reason, (counts.get(reason) ?? 0) + 1);
+    const isNew = waiting.some((reason) => !this.#reported.has(reason));
+    for (const reason of waiting) this.#reported.add(reason);
+    if (!isNew) return;
+    log.warn("Photos of earlier examinations are not stored yet", Object.fromEntries(counts));
+    this.#options.reportWaitingPhotos(counts);
   }
 
   /** The name of a damaged entry still tells where its photo is. */
@@ -157,16 +226,26 @@ export class PendingUploads {
   }
 }
 
-const isOtherDatabase = ({ databaseId }: Account, current: Account) =>
-  Boolean(databaseId && current.databaseId && databaseId !== current.databaseId);
+function isTakenElsewhere(photo: Account, current: Account): boolean {
+  const isOtherDatabase = photo.databaseId && current.databaseId && photo.databaseId !== current.databaseId;
+  return photo.apiURL !== current.apiURL || Boolean(isOtherDatabase);
+}
 
 /**
  * Whether no later attempt can succeed. The API responds with 404 to a user without access, too, so only a response to
  * the photo's own user tells that the submission is gone.
  */
-function isFinalRefusal(error: unknown, isOwnUser: boolean): boolean {
-  const isPictureInvalid = error instanceof HttpStatusError && error.code?.startsWith("IMAGE_");
-  return isPictureInvalid || (isOwnUser && hasHttpStatus(error, 404, 410));
+const isFinalRefusal = (error: unknown, isOwnUser: boolean) =>
+  isFinalUploadRefusal(error) || (isOwnUser && hasHttpStatus(error, 404, 410));
+
+function waitingReason(error: unknown): WaitingReason {
+  const { httpStatus } = Object(error);
+  if (httpStatus === 401) return "waitingForSignIn";
+  if (isQuotaRefusal(error)) return "waitingForQuota";
+  if ([403, 404, 410].includes(httpStatus)) return "waitingForPermission";
+  // Without a status, the server did not respond.
+  const isTemporary = !httpStatus || httpStatus >= 500 || isTransientUploadHttpStatus(httpStatus);
+  return isTemporary ? "waitingForServer" : "waitingForAcceptance";
 }
 
 function filesIn(folder: string, extension: string): string[] {

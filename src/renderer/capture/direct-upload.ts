@@ -1,4 +1,5 @@
 // Stores the photos taken for an open submission, one at a time and in the order in which they were taken.
+import { isFinalUploadRefusal } from "../../shared/upload-retry-policy.ts";
 import { mapFriendlyApiError } from "../core/errors.ts";
 import { type PageCapture, state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
@@ -33,6 +34,7 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
   } catch (error) {
     capture.uploadStatus = "failed";
     capture.uploadError = mapFriendlyApiError(error);
+    capture.uploadRefused = isFinalUploadRefusal(error);
     setCameraStatus(`${translate("cameraStatusPhotoSaveFailed")}: ${capture.uploadError}`, "error");
     renderPosition();
     return false;
@@ -45,6 +47,7 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
 export function queueCaptureUpload(capture: PageCapture): Promise<boolean> {
   capture.uploadStatus = "uploading";
   capture.uploadError = null;
+  capture.uploadRefused = false;
   waiting.add(capture);
   const outcome = queueTail.then(() => {
     if (!waiting.delete(capture)) return false;

@@ -2,7 +2,7 @@
 import type { SessionInfo, SubmissionDetails } from "../../shared/contract/index.ts";
 import { unwrapResult } from "../core/errors.ts";
 import { emitPageEvent } from "../core/page-events.ts";
-import { state } from "../core/state.ts";
+import { type PageCapture, state } from "../core/state.ts";
 import { hasSessionStoredCaptures, unsavedDirectUploadCaptures } from "../core/utilities.ts";
 import { askToConfirm } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
@@ -96,9 +96,14 @@ export function showSession({ captures, sessionPath }: SessionInfo, edited?: Edi
   backToLiveViewer();
 }
 
-/** Deletes the temporary files. A failure is ignored, since a leftover file must not block the next patient. */
+/**
+ * Deletes the temporary files, except those of refused photos. A failure is ignored, since a leftover file must not
+ * block the next patient.
+ */
 async function clearLocalCapturePreviews() {
-  for (const { id, path } of state.captures.filter(({ storageMode }) => storageMode === "temporary"))
+  const isPreview = ({ storageMode, uploadRefused }: PageCapture) =>
+    storageMode === "temporary" && !uploadRefused;
+  for (const { id, path } of state.captures.filter(isPreview))
     await OrbelleDesktopAPI.removeCapture({ id, path }).catch(() => undefined);
 }
 

@@ -84,6 +84,8 @@ export const CAMERA_TYPE_GSCOPE = CAMERA_TYPE.GSCOPE;
 export interface PageCapture extends CaptureRecord {
   uploadStatus?: "uploading" | "uploaded" | "failed";
   uploadError?: string | null;
+  /** The server can never accept the photo. The main process keeps it in a session folder after the examination. */
+  uploadRefused?: boolean;
   remoteImageId?: string;
 }
 

@@ -52,10 +52,12 @@ export function hasDirectUploadInFlight(): boolean {
   return state.captureInFlight || state.captures.some((capture) => capture.uploadStatus === "uploading");
 }
 
+/** The photos that are lost with their session. */
 export function unsavedDirectUploadCaptures(): PageCapture[] {
   return state.captures.filter(
     (capture) =>
       isDirectUploadCapture(capture) &&
+      !capture.uploadRefused &&
       capture.uploadStatus !== "uploaded" &&
       safeString(capture.remoteImageId) === "",
   );

@@ -7,7 +7,12 @@ const sessions = () => requireServices().camera.capture.sessions;
 export function sessionHandlers() {
   return {
     "session:info": () => sessions().sessionInfo(),
-    "session:new": () => sessions().startNewSession(),
+    "session:new": () => {
+      const { captures } = sessions().sessionInfo();
+      const next = sessions().startNewSession();
+      requireServices().cloud.pendingUploads.takeOver(captures);
+      return next;
+    },
     "session:open-folder": () => sessions().openSessionFolder(),
     "session:open-existing-folder": () => sessions().openExistingSessionFolder(),
     "session:position": (position) => {

@@ -34,7 +34,5 @@ export async function uploadCapture(request: Partial<ImageUploadRequest>): Promi
     async (found) => found && ensureCaptureUuid(found),
   );
   if (!capture) throw new Error("Capture not found");
-  const result = await cloud.submissions.uploadSubmissionImage(request, capture);
-  await cloud.pendingUploads.remove(capture);
-  return result;
+  return cloud.pendingUploads.upload(request, capture);
 }

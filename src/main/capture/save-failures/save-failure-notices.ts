@@ -1,4 +1,5 @@
 import { ExifTooLargeError } from "@quillon/framekit/exif";
+import type { WaitingReason } from "../../cloud/pending-uploads.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
 import { fillText, type MainTextKey, mainText, resolveLanguage } from "../../foundation/texts/index.ts";
@@ -58,6 +59,17 @@ export class SaveFailureNotices {
       title: text("unsavedTitle"),
       message: text("refusedPhotosMessage"),
       detail: fillText(text(detail), { folder: folders.join("\n") }),
+      ok: text("commonOk"),
+    });
+  }
+
+  /** For photos of earlier examinations that are not stored yet. */
+  async notifyWaitingPhotos(counts: ReadonlyMap<WaitingReason, number>): Promise<void> {
+    const text = this.#texts();
+    await this.#show("waiting photos", {
+      title: text("unsavedTitle"),
+      message: text("waitingPhotosMessage"),
+      detail: [...counts].map(([reason, count]) => `${text(reason)}: ${count}`).join("\n"),
       ok: text("commonOk"),
     });
   }

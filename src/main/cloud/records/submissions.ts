@@ -102,15 +102,23 @@ export class Submissions {
     log.info("Submission image upload started", { ...upload, bytes: bytes.length, imageType, quadrant });
     const start = nowMillis();
     try {
-      const response = await this.#api.requestJson(path, {
-        method: "POST",
-        organizationId: request.organizationId,
-        headers,
-        body,
-        timeoutMs: UPLOAD_REQUEST_TIMEOUT_MS,
-      });
+      const response = await this.#api
+        .requestJson(path, {
+          method: "POST",
+          organizationId: request.organizationId,
+          headers,
+          body,
+          timeoutMs: UPLOAD_REQUEST_TIMEOUT_MS,
+        })
+        .catch((error: unknown) => {
+          if (error instanceof SyntaxError) return null;
+          throw error;
+        });
       const image = toImage(response);
       const imageId = image?.imageId ?? normalizeId(response);
+      // A gateway's maintenance page can have the status 200. Only an image id proves that the photo is stored.
+      if (!/^\S+$/.test(imageId))
+        throw Object.assign(new Error("The response names no image"), { httpStatus: 503, retryable: true });
       log.info("Submission image upload completed", { ...upload, imageId, durationMs: nowMillis() - start });
       return { submissionId, imageId, image };
     } catch (error) {

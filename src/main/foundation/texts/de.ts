@@ -43,6 +43,14 @@ export const de: MainTexts = {
   refusedPhotosDetail:
     "Die Fotos liegen jetzt in diesem Ordner:\n{folder}\n\nUm sie als neue Kapillaroskopie hochzuladen, wählen Sie „Vorhandene Sitzung öffnen“.",
   refusedPhotosDetailLocal: "Die Fotos liegen jetzt in diesem Ordner:\n{folder}",
+  waitingPhotosMessage:
+    "Einige Fotos früherer Untersuchungen sind noch nicht gesichert. Sie bleiben auf diesem Computer.",
+  waitingForSignIn: "Warten auf Ihre Anmeldung",
+  waitingForServer: "Warten auf den Server; das Programm versucht es weiter",
+  waitingForPermission: "Ihr Konto darf sie nicht sichern",
+  waitingForQuota: "Das Speicherlimit ist erreicht",
+  waitingForAcceptance: "Der Server nimmt sie zurzeit nicht an",
+  waitingElsewhere: "Für eine andere Cloud oder einen anderen Speicherordner aufgenommen",
   openExistingSessionFolderTitle: "Vorhandenen Sitzungsordner öffnen",
   chooseDefaultSessionFolderTitle: "Standardordner für Sitzungen wählen",
   calibrationPickImageTitle: "Kalibrierbild wählen",

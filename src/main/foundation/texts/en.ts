@@ -41,6 +41,13 @@ export const en = {
   refusedPhotosDetail:
     "The photos are now in this folder:\n{folder}\n\nTo upload them as a new capillaroscopy, choose “Open Existing Session”.",
   refusedPhotosDetailLocal: "The photos are now in this folder:\n{folder}",
+  waitingPhotosMessage: "Some photos of earlier examinations are not stored yet. They stay on this computer.",
+  waitingForSignIn: "Waiting until you log in",
+  waitingForServer: "Waiting for the server; the program keeps trying",
+  waitingForPermission: "Your account may not store them",
+  waitingForQuota: "The storage limit is reached",
+  waitingForAcceptance: "The server does not accept them at the moment",
+  waitingElsewhere: "Taken for another cloud or storage folder",
   openExistingSessionFolderTitle: "Open Existing Session Folder",
   chooseDefaultSessionFolderTitle: "Choose Default Session Folder",
   calibrationPickImageTitle: "Select Calibration Image",

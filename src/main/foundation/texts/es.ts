@@ -42,6 +42,14 @@ export const es: MainTexts = {
   refusedPhotosDetail:
     "Las fotos están ahora en esta carpeta:\n{folder}\n\nPara subirlas como una nueva capilaroscopia, elija «Abrir sesión existente».",
   refusedPhotosDetailLocal: "Las fotos están ahora en esta carpeta:\n{folder}",
+  waitingPhotosMessage:
+    "Algunas fotos de exámenes anteriores aún no están guardadas. Permanecen en este equipo.",
+  waitingForSignIn: "Esperan a que inicie sesión",
+  waitingForServer: "Esperan al servidor; el programa sigue intentándolo",
+  waitingForPermission: "Su cuenta no puede guardarlas",
+  waitingForQuota: "Se ha alcanzado el límite de almacenamiento",
+  waitingForAcceptance: "El servidor no las acepta por ahora",
+  waitingElsewhere: "Tomadas para otra nube u otra carpeta de almacenamiento",
   openExistingSessionFolderTitle: "Abrir una carpeta de sesión existente",
   chooseDefaultSessionFolderTitle: "Elegir la carpeta de sesiones predeterminada",
   calibrationPickImageTitle: "Seleccionar la imagen de calibración",

@@ -42,6 +42,14 @@ export const it: MainTexts = {
   refusedPhotosDetail:
     "Le foto si trovano ora in questa cartella:\n{folder}\n\nPer caricarle come nuova capillaroscopia, scegliere «Apri sessione esistente».",
   refusedPhotosDetailLocal: "Le foto si trovano ora in questa cartella:\n{folder}",
+  waitingPhotosMessage:
+    "Alcune foto di esami precedenti non sono ancora archiviate. Restano su questo computer.",
+  waitingForSignIn: "In attesa dell'accesso",
+  waitingForServer: "In attesa del server; il programma continua a provare",
+  waitingForPermission: "Il suo account non può archiviarle",
+  waitingForQuota: "Il limite di archiviazione è stato raggiunto",
+  waitingForAcceptance: "Il server al momento non le accetta",
+  waitingElsewhere: "Scattate per un altro cloud o un'altra cartella di archiviazione",
   openExistingSessionFolderTitle: "Apri una cartella di sessione esistente",
   chooseDefaultSessionFolderTitle: "Scegli la cartella predefinita delle sessioni",
   calibrationPickImageTitle: "Seleziona l'immagine di calibrazione",

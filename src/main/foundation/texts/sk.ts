@@ -42,6 +42,14 @@ export const sk: MainTexts = {
   refusedPhotosDetail:
     "Fotografie sú teraz v tomto priečinku:\n{folder}\n\nAk ich chcete nahrať ako novú kapilaroskopiu, zvoľte „Otvoriť existujúce sedenie“.",
   refusedPhotosDetailLocal: "Fotografie sú teraz v tomto priečinku:\n{folder}",
+  waitingPhotosMessage:
+    "Niektoré fotografie zo starších vyšetrení ešte nie sú uložené. Zostávajú v tomto počítači.",
+  waitingForSignIn: "Čakajú na vaše prihlásenie",
+  waitingForServer: "Čakajú na server; program to skúša ďalej",
+  waitingForPermission: "Váš účet ich nesmie uložiť",
+  waitingForQuota: "Limit úložiska je dosiahnutý",
+  waitingForAcceptance: "Server ich momentálne neprijíma",
+  waitingElsewhere: "Vytvorené pre iný cloud alebo iný priečinok úložiska",
   openExistingSessionFolderTitle: "Otvoriť existujúci priečinok sedenia",
   chooseDefaultSessionFolderTitle: "Vybrať predvolený priečinok sedení",
   calibrationPickImageTitle: "Vybrať kalibračný obrázok",

@@ -87,7 +87,7 @@ export async function directUploadsEnd() {
 
 /**
  * Continues the capillaroscopy whose photos the main process still holds after a crash of the page. All photos are
- * sent again, since their upload state was lost; the idempotency key prevents duplicates.
+ * queued again, since their upload state was lost; the main process sends only those that are not stored yet.
  */
 export async function resumeDirectUploads() {
   const photos = state.captures.filter((capture) => capture.remoteSubmissionId);

@@ -136,7 +136,15 @@ test("closing offers the upload, which survives a failing server and retries wha
   await page.evaluate(() => OrbelleDesktopAPI.quitApp());
   await page.locator("#uploadButton:enabled").waitFor();
   await choose(page, "Patient", "P-0001");
-  await page.locator("#uploadButton").click();
+  // The sign-in ends while the dialog is open.
+  cloud.faults.inject(/^POST .*projects/, { status: 401 });
+  await page.getByRole("button", { name: "New Project" }).click();
+  await page.locator("#textPromptInput").fill("Study");
+  await page.keyboard.press("Enter");
+  await page.locator("#loginButton:not(.hidden)").waitFor({ state: "attached" });
+  await page.locator("#cloudRefreshButton").click();
+  await program.signInThroughBrowser("eva");
+  await page.locator("#uploadButton:enabled").click();
   await uploadStatus(`- ${refused.fileName} (R4, D): `);
   expect(await storedPhotos("P-0001")).toEqual(photos.map(asStored));
   await page.locator("#uploadRetryButton").click();

@@ -17,6 +17,7 @@ import { dialogState, isStartCaptureDialogMode, selectedOrganizationId } from ".
 import { reportInitialUploadFailures, uploadInitialCaptures } from "./image-queue.ts";
 import { setUploadStatus, showUploadError } from "./status.ts";
 import { selectedOrgDescriptionAllowed, submissionDescription, submissionName } from "./submission-fields.ts";
+import { areListsOfAnotherUser, loadCloudBootstrap } from "./workspace.ts";
 
 function submissionCreateRequest() {
   return {
@@ -107,6 +108,7 @@ export async function doUpload() {
   if (uploadDialogBusy) return;
   if (completedUploadUrl !== null) return viewSubmission(completedUploadUrl);
   if (!(await ensureSignedIn())) return;
+  if (areListsOfAnotherUser()) return void loadCloudBootstrap();
   if (isStartCaptureDialogMode() && !(await mayClearCaptures())) return;
   // Checked after the waits, during which the lists may have been reloaded or a second click may have arrived.
   if (dialogState.uploadDialogBusy || state.sessionChanging || !canSubmitUploadAction()) return;

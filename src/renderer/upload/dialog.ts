@@ -7,7 +7,7 @@ import { translate } from "../core/translate.ts";
 import { openDialog } from "../dialogs/messages.ts";
 import { ensureSignedIn, renderAuthSection, showAuthSession } from "./account.ts";
 import { refreshUploadAvailability } from "./controls.ts";
-import { relabelDestinationSelects, renderPatientSelect } from "./destination-selects.ts";
+import { relabelDestinationSelects } from "./destination-selects.ts";
 import {
   abandonLoads,
   canUpload,
@@ -18,7 +18,7 @@ import {
 } from "./dialog-state.ts";
 import { setUploadStatus, showUploadMetadataError, showUploadWarning } from "./status.ts";
 import { resetSubmissionFields, syncSubmissionDescriptionDefault } from "./submission-fields.ts";
-import { loadCloudBootstrap } from "./workspace.ts";
+import { forgetPatient, loadCloudBootstrap } from "./workspace.ts";
 
 interface OpenOptions {
   /** "upload" sends the session's photos into a new submission; "startCapture" creates an empty submission. */
@@ -29,7 +29,7 @@ interface OpenOptions {
 
 /** Clears what belongs to one examination, so that the next photos cannot go to the previous patient by default. */
 export function resetStartCaptureFields() {
-  renderPatientSelect();
+  forgetPatient();
   resetSubmissionFields();
 }
 

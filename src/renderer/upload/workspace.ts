@@ -23,8 +23,33 @@ import { persistOrganizationSelection, rememberedProjectId } from "./remembered-
 import { setUploadStatus, showUploadMetadataError, showUploadWarning } from "./status.ts";
 import { renderCloudUploadDefaults } from "./submission-fields.ts";
 
+/**
+ * The choice in the lists that were shown last. An expired sign-in or a failed load clears the lists, and the next load
+ * of the same lists restores the choice.
+ */
+const chosen = { userEmail: "", organizationId: null as string | null, patientId: "", projectId: "" };
+
+const currentUserEmail = () => (state.auth.user?.email ?? "").toLowerCase();
+
+/** Whether another user has signed in since the lists were loaded. Some sign-ins tell no email address. */
+export function areListsOfAnotherUser(): boolean {
+  const emails = [chosen.userEmail, currentUserEmail()];
+  return emails[0] !== emails[1] && !emails.includes("");
+}
+
+/** For the next examination. */
+export function forgetPatient() {
+  chosen.patientId = "";
+  renderPatientSelect();
+}
+
 /** Empties everything that depends on the organization. */
 function clearUploadMetadata() {
+  const areListsShown = state.cloud.userPermissions !== undefined;
+  if (areListsShown) {
+    chosen.patientId = dom.patientSelect.value;
+    chosen.projectId = dom.projectSelect.value;
+  }
   dialogState.cloudMetadataReady = false;
   dialogState.cloudFoldersLoading = false;
   cloudFolderGeneration.advance();
@@ -44,24 +69,28 @@ function clearOrganizations() {
   renderOrganizationSelect(null);
 }
 
-function showWorkspace(workspace: CloudBootstrapResult, keep?: { patientId: string; projectId: string }) {
+function showWorkspace(workspace: CloudBootstrapResult) {
   const { organizations, patients, projects, userPermissions, selectedOrganizationId } = workspace;
   Object.assign(state.cloud, { organizations, patients, projects, userPermissions, selectedOrganizationId });
   renderOrganizationSelect(selectedOrganizationId);
-  renderPatientSelect(keep?.patientId);
-  renderProjectSelect(initialProjectId(keep?.projectId || rememberedProjectId(selectedOrganizationId)));
+  // For another organization, or in another user's private workspace, the same patient id is another person.
+  if (chosen.organizationId !== selectedOrganizationId || areListsOfAnotherUser())
+    Object.assign(chosen, { patientId: "", projectId: "" });
+  Object.assign(chosen, { userEmail: currentUserEmail(), organizationId: selectedOrganizationId });
+  renderPatientSelect(chosen.patientId);
+  renderProjectSelect(initialProjectId(chosen.projectId || rememberedProjectId(selectedOrganizationId)));
   dialogState.cloudMetadataReady = true;
 }
 
 /** Returns false when the load failed or was overtaken; a failure is shown in the status line. */
 export async function loadCloudBootstrap(
-  organizationId = selectedOrganizationId() ?? state.settings.uploadLastOrganizationId,
+  organizationId = selectedOrganizationId() ??
+    chosen.organizationId ??
+    state.settings.uploadLastOrganizationId,
   { renderDefaults = true, persistOrganization = false } = {},
 ): Promise<boolean> {
   if (isDestinationLocked()) return false;
   const isLate = cloudBootstrapGeneration.begin();
-  const isReload = organizationId === state.cloud.selectedOrganizationId;
-  const choice = { patientId: dom.patientSelect.value, projectId: dom.projectSelect.value };
   dialogState.cloudBootstrapLoading = true;
   clearUploadMetadata();
   refreshUploadAvailability();
@@ -76,9 +105,7 @@ export async function loadCloudBootstrap(
     if (isLate()) return false;
     const workspace = unwrapResult(await OrbelleDesktopAPI.cloudBootstrap({ organizationId }));
     if (isLate()) return false;
-    // The server may respond for another organization, where the same patient id is another person.
-    const keepsChoice = isReload && workspace.selectedOrganizationId === organizationId;
-    showWorkspace(workspace, keepsChoice ? choice : undefined);
+    showWorkspace(workspace);
     if (!(await refreshFoldersForSelectedProject()) || isLate()) return false;
     if (renderDefaults) renderCloudUploadDefaults();
     return true;

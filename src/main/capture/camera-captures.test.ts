@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -45,6 +45,36 @@ test("a photo is saved in its session folder with embedded metadata", async () =
     sessionPath: capture.sessionPath,
     captures: [capture],
   });
+});
+
+test("nothing is saved below the mount point of a drive that is not connected", async () => {
+  const { photos, sessions, refusedPhotos } = fixture.service.capture;
+  const drive = join(fixture.root, "drive");
+  const unplug = () => {
+    renameSync(drive, `${drive} in the drawer`);
+    mkdirSync(drive);
+  };
+  const defaultSessionFolder = join(drive, "clinic");
+  mkdirSync(defaultSessionFolder, { recursive: true });
+  fixture.settings.update({ defaultSessionFolder });
+  await fixture.openCamera();
+  const first = await photos.capturePhoto(request);
+  expect(dirname(first.sessionPath)).toBe(defaultSessionFolder);
+
+  unplug();
+  await expect(photos.capturePhoto(request)).rejects.toThrow("Make the folder or drive available");
+  // Fails unless the mount point is still empty.
+  rmdirSync(drive);
+  renameSync(`${drive} in the drawer`, drive);
+  const second = await photos.capturePhoto(request);
+  expect(readdirSync(first.sessionPath).sort()).toEqual([first.fileName, second.fileName].sort());
+
+  unplug();
+  sessions.startNewSession();
+  const other = await photos.capturePhoto(request);
+  await refusedPhotos.keep([other]);
+  expect(readdirSync(join(fixture.root, "documents/Vistrel"))).toHaveLength(2);
+  expect(readdirSync(drive)).toEqual([]);
 });
 
 test("a camera that sends JPEG is saved as it sent it, unless the picture is mirrored", async () => {

@@ -52,16 +52,17 @@ test("session folders are created in a writable location", () => {
   expect(defaultSessionBaseFolder({ folders: {} })).toBe(join(root, "tmp/Vistrel"));
 });
 
-test("a custom root is created, or skipped if it is not a folder", () => {
+test("a custom root is skipped if it does not exist or is not a folder", () => {
   const app = { folders: { documents: join(root, "documents") } };
   const name = "Vistrel_Session_2026_07_22_09_05_07";
-  const chosen = createSessionFolder(app, ` ${join(root, "new/place")} `);
-  expect(chosen).toBe(join(root, "new/place", name));
+  const chosen = createSessionFolder(app, ` ${join(root, "home")} `);
+  expect(chosen).toBe(join(root, "home", name));
   expect(existsSync(chosen)).toBe(true);
   // A second session in the same second may be another patient's.
-  expect(createSessionFolder(app, join(root, "new/place"))).toBe(`${chosen}_2`);
+  expect(createSessionFolder(app, join(root, "home"))).toBe(`${chosen}_2`);
   writeFileSync(join(root, "file"), "");
-  for (const override of [join(root, "file"), " ", null]) {
+  for (const override of [join(root, "unplugged"), join(root, "file"), " ", null]) {
     expect(dirname(createSessionFolder(app, override))).toBe(join(root, "documents/Vistrel"));
   }
+  expect(existsSync(join(root, "unplugged"))).toBe(false);
 });

@@ -45,7 +45,7 @@ export function imageFileName(capture: {
 export function defaultSessionBaseFolder(app: UserFolders): string {
   const documents = resolveDocumentsPath(app);
   const folder = join(documents, "Vistrel");
-  return isUsable(folder) ? folder : documents;
+  return !existsSync(folder) || canWriteToDirectory(folder) ? folder : documents;
 }
 
 /**
@@ -56,10 +56,13 @@ export function temporaryCaptureRoot(userDataFolder: string): string {
   return join(userDataFolder, "Vistrel_TemporaryCaptures");
 }
 
-/** Always a new folder, since each belongs to one patient. Throws when the folder cannot be created. */
+/**
+ * Always a new folder, since each belongs to one patient. Throws when the folder cannot be created. A chosen place that
+ * does not exist may be on a drive that is not connected, so it is not created.
+ */
 export function createSessionFolder(app: UserFolders, override?: string | null): string {
   const chosen = override?.trim() ? resolve(override.trim()) : null;
-  const root = chosen && isUsable(chosen) ? chosen : defaultSessionBaseFolder(app);
+  const root = chosen && canWriteToDirectory(chosen) ? chosen : defaultSessionBaseFolder(app);
   const path = join(root, `Vistrel_Session_${formatDateForPath(new Date())}`);
   let folder = path;
   for (let n = 2; existsSync(folder); n++) folder = `${path}_${n}`;
@@ -70,10 +73,6 @@ export function createSessionFolder(app: UserFolders, override?: string | null):
 function resolveDocumentsPath({ folders }: UserFolders): string {
   const candidates = [folders.documents, homedir()];
   return resolve(candidates.find((folder) => folder && canWriteToDirectory(folder)) ?? tmpdir());
-}
-
-function isUsable(folder: string): boolean {
-  return !existsSync(folder) || canWriteToDirectory(folder);
 }
 
 /** Tests by writing a file: permission bits say nothing about network drives, full disks or protected folders. */

@@ -9,7 +9,6 @@ import type {
   SessionLoadProgress,
 } from "../../../shared/contract/index.ts";
 import { createLogger, describeError, keepOutOfLog } from "../../foundation/app-logger.ts";
-import { makeFolderSync } from "../../foundation/atomic-file.ts";
 import { createSessionFolder } from "../../foundation/session-utils.ts";
 import { mainText, resolveLanguage } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
@@ -87,11 +86,12 @@ export class CaptureSessions {
     this.current = new CaptureSession();
   }
 
-  /** Returns the session's folder, and creates the folder for the first capture. */
+  /**
+   * Returns the session's folder, and creates the folder for the first capture. A folder that disappears later, such as
+   * one on an unmounted drive, must fail the capture.
+   */
   ensureFolder(session: CaptureSession, madeMessage: string): string {
-    if (session.path) {
-      makeFolderSync(session.path);
-    } else {
+    if (!session.path) {
       const root = this.#camera.settingsStore?.get().defaultSessionFolder ?? undefined;
       session.path = createSessionFolder(this.#camera.app, root);
       keepOutOfLog(session.path);

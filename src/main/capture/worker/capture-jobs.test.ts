@@ -74,11 +74,11 @@ test("a second photo of the same second gets a name of its own", async () => {
 
 test("a failed write keeps its system error code across threads", async () => {
   jobs = new CaptureJobs();
-  const outputDirectory = join(folder, "a".repeat(300));
+  const outputDirectory = join(folder, "missing");
   await expect(jobs.runCaptureJob(job({ outputDirectory }), [])).rejects.toMatchObject({
-    code: "ENAMETOOLONG",
-    path: outputDirectory,
-    syscall: "mkdir",
+    code: "ENOENT",
+    path: expect.stringContaining(outputDirectory),
+    syscall: "open",
   });
 });
 

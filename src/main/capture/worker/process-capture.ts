@@ -1,6 +1,6 @@
 import { mirrorRgba, rawFrameToRgba } from "@quillon/framekit";
 import type { BestMomentRecord, CaptureRecord } from "../../../shared/contract/index.ts";
-import { atomicWriteFileSync, makeFolderSync } from "../../foundation/atomic-file.ts";
+import { atomicWriteFileSync } from "../../foundation/atomic-file.ts";
 import { imageFileName } from "../../foundation/session-utils.ts";
 import { injectExifIntoJpeg, jpegContainsCaptureUuid } from "../metadata/exif-utils.ts";
 import {
@@ -48,7 +48,6 @@ export async function processCapture(
   jpeg = withExif(jpeg, metadata, job.appVersion);
 
   const capturedAt = new Date(metadata.timestamp);
-  makeFolderSync(job.outputDirectory);
   // No wait between the choice of the name and the write: two jobs can never pick the same one.
   const { fileName, targetPath } = uniqueCaptureTarget(
     job.outputDirectory,

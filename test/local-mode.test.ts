@@ -31,9 +31,11 @@ const CONTINUE_WITH_STALE_LOCK = { button: 1 };
 const CONFIRM_RESTORE = { button: 0 };
 const CONFIRM_INCOMPLETE_BACKUP = { button: 0 };
 const CANCEL_INCOMPLETE_BACKUP = { button: 1 };
+const START_ERROR_PAGE = /^data:.*btn-retry/;
 
 const home = mkdtempSync(join(tmpdir(), "vistrel-local-"));
 const storage = join(home, "clinic data");
+const otherStorage = join(home, "other data");
 const lock = join(storage, ".vistrel.lock");
 const archive = join(home, "backups/monday.tar.gz");
 const config = { localStorageDataDir: storage, localPostgresUser: "clinic", localPostgresDatabase: "nails" };
@@ -89,6 +91,12 @@ async function restartedBy(action: () => Promise<void>): Promise<string> {
   expect(await program.ended).toBe(0);
   await expect.poll(starts).toBe(before + 1);
   return [...program.log().matchAll(/config loaded \{"apiURL":"(.*?)"/g)].at(-1)![1]!;
+}
+
+/** Ends the program that `restartedBy` has left running. */
+async function quitRestartedProgram(apiBaseUrl: string) {
+  process.kill(JSON.parse(readFileSync(lock, "utf8")).pid, "SIGTERM");
+  await expect.poll(() => [...processesWith(home), ...apiPids(apiBaseUrl)]).toEqual([]);
 }
 
 const databaseStatus = () => program.page.textContent("#localDatabaseStatus");
@@ -181,7 +189,7 @@ test("a backup is written, also without a missing photo, and a truncated copy of
   await program.page.click("#settingCancelButton");
 });
 
-test("no photo is lost when PostgreSQL, the API and the program are killed", async () => {
+test("no photo is lost when all is killed and the next start uses another storage folder", async () => {
   const { page } = program;
   await startCapillaroscopy(page, "Tuesday");
   expect(await page.textContent("#positionStamp b")).toBe("L2/A");
@@ -195,6 +203,10 @@ test("no photo is lost when PostgreSQL, the API and the program are killed", asy
   await page.getByRole("heading", { name: "Local services stopped unexpectedly" }).waitFor();
   process.kill(api!, "SIGKILL");
   program.process.kill("SIGKILL");
+
+  await startWith({ config: { ...config, localStorageDataDir: otherStorage } });
+  await createFirstAdmin(program.page);
+  await expect.poll(program.log).toContain("Kept a photo that was taken for another");
 
   await start(CONTINUE_WITH_STALE_LOCK);
   const { email, password } = ADMIN;
@@ -219,9 +231,22 @@ test("a restore brings the backup back and restarts, and quitting leaves no proc
     Monday: [expect.anything(), expect.anything()],
   });
 
-  process.kill(JSON.parse(readFileSync(lock, "utf8")).pid, "SIGTERM");
-  await expect.poll(() => [...processesWith(home), ...apiPids(apiBaseUrl)]).toEqual([]);
+  await quitRestartedProgram(apiBaseUrl);
   expect(existsSync(lock)).toBe(false);
+});
+
+test("another database in the place of the known one is not opened", async () => {
+  const unplugged = `${storage} on an unplugged drive`;
+  renameSync(storage, unplugged);
+  renameSync(otherStorage, storage);
+  await startWith({ pageUrl: START_ERROR_PAGE });
+  await program.page.getByText(`${storage} contains a different database than before.`).waitFor();
+
+  renameSync(storage, otherStorage);
+  renameSync(unplugged, storage);
+  const apiBaseUrl = await restartedBy(() => program.page.click("#btn-retry"));
+  expect(Object.keys(await (await signInToApi(apiBaseUrl)).photos())).toEqual(["Monday"]);
+  await quitRestartedProgram(apiBaseUrl);
 });
 
 test("a storage folder without its database is left alone until the user chooses it again", async () => {
@@ -230,7 +255,7 @@ test("a storage folder without its database is left alone until the user chooses
   const settings = JSON.parse(readFileSync(settingsFile, "utf8"));
   writeFileSync(settingsFile, JSON.stringify({ ...settings, language: "de" }));
 
-  await startWith({ pageUrl: /^data:.*btn-retry/ });
+  await startWith({ pageUrl: START_ERROR_PAGE });
   await program.page.getByText(`Die Datenbank wurde in ${storage} nicht gefunden.`).waitFor();
   expect(existsSync(storage)).toBe(false);
 

@@ -14,7 +14,7 @@ import { fillText, mainText } from "../foundation/texts/index.ts";
 import { acquireDatabaseLock, DatabaseLockRefusedError } from "../local-stack/database-lock.ts";
 import { LocalStackManager } from "../local-stack/local-stack-manager.ts";
 import {
-  MissingDatabaseError,
+  ChangedStorageError,
   rememberDatabase,
   requireKnownDatabase,
 } from "../local-stack/storage-folder.ts";
@@ -106,9 +106,9 @@ async function showCrashPage(shell: Shell): Promise<void> {
 /** Undefined unless the user can remedy the cause. */
 function findReason(error: unknown): ((language: LanguageCode) => string) | undefined {
   if (isDiskFullError(error)) return (language) => mainText(language, "localDiskFull");
-  if (!(error instanceof MissingDatabaseError)) return undefined;
-  const { dataDir } = error;
-  return (language) => fillText(mainText(language, "localDatabaseMissing"), { dataDir });
+  if (!(error instanceof ChangedStorageError)) return undefined;
+  const { dataDir, reason } = error;
+  return (language) => fillText(mainText(language, reason), { dataDir });
 }
 
 function failedLocalRuntime(error: string, storageDataDir: string): LocalRuntimeInfo {

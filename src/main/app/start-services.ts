@@ -14,6 +14,7 @@ import { loadAppConfig } from "../foundation/configuration/app-config.ts";
 import { buildLocalStackErrorHtml } from "../foundation/error-pages.ts";
 import { keepFreedMemory } from "../foundation/free-buffers.ts";
 import { AppSettingsStore } from "../foundation/settings/app-settings.ts";
+import { readDatabaseId } from "../local-stack/storage-folder.ts";
 import { runFirstStartupQualityBenchmark } from "../quality/quality-startup-benchmark.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { requireServices } from "../runtime/services.ts";
@@ -118,10 +119,12 @@ function startCamera(shell: Shell, { config, settings, nativeStack, window }: Ca
 
 async function startCloud(shell: Shell, config: AppConfig): Promise<void> {
   log.info("Boot: create cloud service");
+  const { localRuntime } = sharedState;
   sharedState.cloudService = new OrbelleCloudService(config, {
     storageDir: shell.folders.userData,
     appVersion: shell.version,
     setupSecret: sharedState.localStack?.setupSecret,
+    databaseId: localRuntime ? readDatabaseId(localRuntime.storageDataDir) : undefined,
     keepRefusedPhotos: (photos) => requireServices().camera.capture.refusedPhotos.keep(photos),
     reportWaitingPhotos: (counts) =>
       void requireServices().camera.capture.notices.notifyWaitingPhotos(counts),

@@ -46,6 +46,8 @@ export interface CloudServiceOptions {
   appVersion: string;
   /** The local API requires it to create the first administrator. Other servers never receive it. */
   setupSecret?: string;
+  /** Identifies the database of local mode: photos that are not stored yet wait for the one that they belong to. */
+  databaseId?: string;
   /** Defaults to the operating system's. */
   credentialStore?: CredentialStore;
   /** Copies photos that can never be stored, and resolves to the photos copied. By default they stay pending. */
@@ -86,7 +88,8 @@ export class OrbelleCloudService {
     this.pendingUploads = new PendingUploads({
       storageDir,
       submissions: this.submissions,
-      account: () => (localMode ? {} : { apiURL, userId: this.#auth.lastUserId }),
+      account: () =>
+        localMode ? { databaseId: options.databaseId } : { apiURL, userId: this.#auth.lastUserId },
       keepRefusedPhotos: async (photos) => {
         // Throws if a gateway responds with 404 to every request because the API behind it is down.
         await organizations.list();

@@ -2,7 +2,12 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { findStorageFolder, rememberDatabase, requireKnownDatabase } from "./storage-folder.ts";
+import {
+  findStorageFolder,
+  readDatabaseId,
+  rememberDatabase,
+  requireKnownDatabase,
+} from "./storage-folder.ts";
 
 let home: string;
 let folders: { documents: string; userData: string };
@@ -12,16 +17,19 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(home, { recursive: true }));
 
+let lastId = 0n;
+
+/** As initdb does: every database has an id of its own. */
 function createDatabase(dataDir: string): void {
-  mkdirSync(join(dataDir, "db"), { recursive: true });
-  writeFileSync(join(dataDir, "db/PG_VERSION"), "15\n");
+  mkdirSync(join(dataDir, "db/global"), { recursive: true });
+  writeFileSync(join(dataDir, "db/global/pg_control"), new BigUint64Array([++lastId, 0n]));
 }
 
 /** What the program does at a start. */
 function open(configured = ""): string {
   const dataDir = findStorageFolder(configured, folders);
   requireKnownDatabase(dataDir, home);
-  createDatabase(dataDir);
+  if (!readDatabaseId(dataDir)) createDatabase(dataDir);
   rememberDatabase(dataDir, home);
   return dataDir;
 }
@@ -46,6 +54,24 @@ test("a folder that has lost its database is refused until the database returns 
   expect(open(join(home, "other"))).toBe(join(home, "other"));
 });
 
+test("another database is refused until the known one returns or the user chooses the folder", () => {
+  const storage = join(home, "drive/storage");
+  open(storage);
+  renameSync(join(home, "drive"), join(home, "unplugged"));
+  createDatabase(storage);
+  expect(() => open(storage)).toThrow("localDatabaseReplaced");
+  rememberDatabase(storage, home);
+  expect(open(storage)).toBe(storage);
+
+  rmSync(join(home, "drive"), { recursive: true });
+  renameSync(join(home, "unplugged"), join(home, "drive"));
+  expect(() => open(storage)).toThrow("localDatabaseReplaced");
+
+  // An earlier version did not write the id.
+  rmSync(join(home, "database-id"));
+  expect(open(storage)).toBe(storage);
+});
+
 test("the database is found again when the documents folder is redirected", () => {
   const storage = join(folders.documents, "OrbelleDatabase");
   expect(open()).toBe(storage);
@@ -53,4 +79,13 @@ test("the database is found again when the documents folder is redirected", () =
   expect(open()).toBe(storage);
   renameSync(storage, join(home, "OrbelleDatabase"));
   expect(open()).toBe(join(home, "OrbelleDatabase"));
+});
+
+test("a redirected documents folder with a database of its own does not hide the known one", () => {
+  createDatabase(join(home, "OrbelleDatabase"));
+  const storage = join(folders.documents, "OrbelleDatabase");
+  expect(open()).toBe(storage);
+  renameSync(folders.documents, join(home, "unplugged"));
+  folders.documents = home;
+  expect(() => open()).toThrow(`localDatabaseMissing): ${storage}`);
 });

@@ -1,37 +1,54 @@
-// Remembers which storage folder held the database. If its drive is not mounted, the program must not take the empty
-// mount point for a first start and create a second database there.
-import { existsSync, readFileSync } from "node:fs";
+// Remembers which database was in use, and where. While its drive is not mounted, the program must neither create a
+// database on the empty mount point nor open another one that lies there.
+import { readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Folders } from "@vistrel/shell";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
-import { atomicWriteFileSync } from "../foundation/atomic-file.ts";
+import { atomicWriteFilePairSync } from "../foundation/atomic-file.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
+import type { MainTextKey } from "../foundation/texts/index.ts";
 import { defaultLocalStorageDataDir } from "./paths.ts";
 
 const log = createLogger("local-stack");
 
-export class MissingDatabaseError extends ExpectedUserError {
+/** The storage folder is not as it was. `reason` tells the user what to do. */
+export class ChangedStorageError extends ExpectedUserError {
   readonly dataDir: string;
+  readonly reason: MainTextKey;
 
-  constructor(dataDir: string) {
-    super(`The storage folder no longer holds a database: ${dataDir}`);
+  constructor(dataDir: string, reason: MainTextKey) {
+    super(`The storage folder has changed (${reason}): ${dataDir}`);
     this.dataDir = dataDir;
+    this.reason = reason;
   }
 }
 
-const holdsDatabase = (dataDir: string) => existsSync(join(dataDir, "db", "PG_VERSION"));
-const memoryFile = (userData: string) => join(userData, "database-folder");
-
-function rememberedFolder(userData: string): string {
+/** PostgreSQL's system identifier, which no two databases share. Empty if the folder has no readable database. */
+export function readDatabaseId(dataDir: string): string {
   try {
-    return readFileSync(memoryFile(userData), "utf8");
+    return String(readFileSync(join(dataDir, "db/global/pg_control")).readBigUInt64LE());
   } catch {
     return "";
   }
 }
 
+const FOLDER_FILE = "database-folder";
+/** Missing after a start of an earlier version. */
+const ID_FILE = "database-id";
+
+function readMemory(userData: string): { folder: string; id: string } {
+  const read = (name: string) => {
+    try {
+      return readFileSync(join(userData, name), "utf8");
+    } catch {
+      return "";
+    }
+  };
+  return { folder: read(FOLDER_FILE), id: read(ID_FILE) };
+}
+
 /**
- * Without a configured folder, a database that is not in the default folder is where it was before: some desktops
+ * Without a configured folder, the known database is in the default folder or else where it was before: some desktops
  * redirect the documents folder to the home folder while its drive is not mounted.
  */
 export function findStorageFolder(
@@ -39,21 +56,35 @@ export function findStorageFolder(
   folders: Pick<Folders, "documents" | "userData">,
 ): string {
   const usual = defaultLocalStorageDataDir(folders);
-  return resolve(configured || (!holdsDatabase(usual) && rememberedFolder(folders.userData)) || usual);
+  const known = readMemory(folders.userData);
+  const found = readDatabaseId(usual);
+  const isKnown = found !== "" && (known.id === "" || known.id === found);
+  return resolve(configured || (!isKnown && known.folder) || usual);
 }
 
-/** Throws if the folder has lost its database. A folder that never held one passes. */
+/** Throws if the folder has lost its database, or holds another one. A folder that never held one passes. */
 export function requireKnownDatabase(dataDir: string, userData: string): void {
-  if (dataDir === rememberedFolder(userData) && !holdsDatabase(dataDir))
-    throw new MissingDatabaseError(dataDir);
+  const known = readMemory(userData);
+  if (dataDir !== known.folder) return;
+  const found = readDatabaseId(dataDir);
+  if (!found) throw new ChangedStorageError(dataDir, "localDatabaseMissing");
+  if (known.id && known.id !== found) throw new ChangedStorageError(dataDir, "localDatabaseReplaced");
 }
 
-/** Called after each start, and when the user chooses a folder: one without a database may then get a new one. */
+/**
+ * Called after each start, and when the user chooses a folder. The next start then accepts the folder as it is:
+ * with this database or a new one.
+ */
 export function rememberDatabase(dataDir: string, userData: string): void {
-  const known = holdsDatabase(dataDir) ? dataDir : "";
-  if (known === rememberedFolder(userData)) return;
+  const id = readDatabaseId(dataDir);
+  const folder = id && dataDir;
   try {
-    atomicWriteFileSync(memoryFile(userData), known);
+    const known = readMemory(userData);
+    if (known.folder === folder && known.id === id) return;
+    atomicWriteFilePairSync([
+      { targetPath: join(userData, ID_FILE), data: id },
+      { targetPath: join(userData, FOLDER_FILE), data: folder },
+    ]);
   } catch (error) {
     log.warn("The folder of the database could not be remembered", describeError(error));
   }

@@ -82,6 +82,8 @@ export const de: MainTexts = {
   localDiskFull: "Das Laufwerk ist voll. Geben Sie Speicherplatz frei und versuchen Sie es erneut.",
   localDatabaseMissing:
     "Die Datenbank wurde in {dataDir} nicht gefunden. Liegt der Ordner auf einem externen Laufwerk oder einem Netzlaufwerk, verbinden Sie das Laufwerk und versuchen Sie es erneut. Wählen Sie andernfalls den Ordner mit der Datenbank. In einem leeren Ordner wird eine neue Datenbank angelegt.",
+  localDatabaseReplaced:
+    "{dataDir} enthält eine andere Datenbank als zuvor. Liegt der Ordner auf einem externen Laufwerk oder einem Netzlaufwerk, verbinden Sie das Laufwerk und versuchen Sie es erneut. Um künftig diese Datenbank zu verwenden, wählen Sie den Ordner noch einmal.",
   startupErrorTitle: "Orbelle konnte nicht starten",
   startupErrorLocalMessage: `Die lokalen Dienste konnten nicht starten. Bitte versuchen Sie es erneut. Wenn das Problem bestehen bleibt, schreiben Sie an ${supportAddress}.`,
   localStackErrorTitle: "Die lokalen Dienste konnten nicht starten",

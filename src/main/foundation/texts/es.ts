@@ -80,6 +80,8 @@ export const es: MainTexts = {
   localDiskFull: "La unidad está llena. Libere espacio y vuelva a intentarlo.",
   localDatabaseMissing:
     "No se ha encontrado la base de datos en {dataDir}. Si la carpeta está en una unidad externa o de red, conecte la unidad y vuelva a intentarlo. Si no, elija la carpeta que contiene la base de datos. En una carpeta vacía se crea una base de datos nueva.",
+  localDatabaseReplaced:
+    "{dataDir} contiene una base de datos distinta de la anterior. Si la carpeta está en una unidad externa o de red, conecte la unidad y vuelva a intentarlo. Para usar esta base de datos a partir de ahora, elija la carpeta de nuevo.",
   startupErrorTitle: "Error al iniciar Orbelle",
   startupErrorLocalMessage: `No se pudieron iniciar los servicios locales. Vuelva a intentarlo. Si el problema continúa, escriba a ${supportAddress}.`,
   localStackErrorTitle: "No se pudieron iniciar los servicios locales",

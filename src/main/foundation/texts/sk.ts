@@ -79,6 +79,8 @@ export const sk: MainTexts = {
   localDiskFull: "Disk je plný. Uvoľnite miesto a skúste to znova.",
   localDatabaseMissing:
     "Databáza sa v {dataDir} nenašla. Ak je priečinok na externom alebo sieťovom disku, pripojte disk a skúste to znova. Inak vyberte priečinok, v ktorom je databáza. V prázdnom priečinku sa vytvorí nová databáza.",
+  localDatabaseReplaced:
+    "V {dataDir} je iná databáza ako predtým. Ak je priečinok na externom alebo sieťovom disku, pripojte disk a skúste to znova. Ak chcete odteraz používať túto databázu, vyberte priečinok znova.",
   startupErrorTitle: "Chyba pri spustení Orbelle",
   startupErrorLocalMessage: `Lokálne služby sa nepodarilo spustiť. Skúste to znova. Ak problém pretrváva, napíšte na ${supportAddress}.`,
   localStackErrorTitle: "Lokálne služby sa nepodarilo spustiť",

@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -30,6 +31,7 @@ import { DatabaseRestore } from "./backup/restore.ts";
 import { LocalRestoreApiRestartError, type LocalStackManager } from "./local-stack-manager.ts";
 import { MAX_LOG_BYTES } from "./log-rotation.ts";
 import { PostgresServer } from "./postgres/postgres-server.ts";
+import { rememberDatabase } from "./storage-folder.ts";
 
 const home = makeHome();
 const storage = join(home, "storage");
@@ -297,6 +299,22 @@ test("a storage folder that is moved while it is in use opens at its new place",
   } finally {
     renameSync(moved, storage);
   }
+});
+
+test("a start without the photos' folder fails until the folder returns or the user chooses the storage again", async () => {
+  const [files, moved] = [join(storage, "files"), join(home, "moved")];
+  renameSync(files, moved);
+  await expect(start()).rejects.toThrow("localPhotosMissing");
+  expect(existsSync(files)).toBe(false);
+
+  rememberDatabase(storage, home);
+  await start();
+  await stack.stop();
+  // Fails unless the folder is empty.
+  rmdirSync(files);
+  renameSync(moved, files);
+  await start();
+  expect(await storedPhotos()).toEqual(current);
 });
 
 test("postgres.log is rotated while the server writes to it", async () => {

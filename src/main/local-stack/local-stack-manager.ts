@@ -24,7 +24,7 @@ import {
   POSTGRES_STOP_TIMEOUT_MS,
   PostgresServer,
 } from "./postgres/postgres-server.ts";
-import { findStorageFolder } from "./storage-folder.ts";
+import { findStorageFolder, requirePhotoFolder } from "./storage-folder.ts";
 import { loopbackUrl } from "./utils.ts";
 
 const log = createLogger("local-stack");
@@ -168,6 +168,7 @@ export class LocalStackManager {
     const starts = [this.#startDatabase(this.#postgres), this.#startDocxRenderer()] as const;
     await Promise.allSettled(starts);
     const [, docxRenderer] = await Promise.all(starts);
+    await requirePhotoFolder(this.storageDataDir, this.#postgres);
 
     const apiPort = await this.#startApi(this.#postgres);
 

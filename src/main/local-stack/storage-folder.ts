@@ -1,13 +1,16 @@
 // Remembers which database was in use, and where. While its drive is not mounted, the program must neither create a
 // database on the empty mount point nor open another one that lies there.
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Folders } from "@vistrel/shell";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { atomicWriteFilePairSync } from "../foundation/atomic-file.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
+import { isFolder } from "../foundation/file-type.ts";
 import type { MainTextKey } from "../foundation/texts/index.ts";
-import { defaultLocalStorageDataDir } from "./paths.ts";
+import { hasOwnTables } from "./backup/backup.ts";
+import { defaultLocalStorageDataDir, resolveFilesPath } from "./paths.ts";
+import type { PostgresServer } from "./postgres/postgres-server.ts";
 
 const log = createLogger("local-stack");
 
@@ -71,14 +74,24 @@ export function requireKnownDatabase(dataDir: string, userData: string): void {
   if (known.id && known.id !== found) throw new ChangedStorageError(dataDir, "localDatabaseReplaced");
 }
 
+/** Throws if the database lists photos whose folder is missing. An interrupted restore must have been undone. */
+export async function requirePhotoFolder(dataDir: string, postgres: PostgresServer): Promise<void> {
+  // A new database has no tables yet.
+  if (isFolder(resolveFilesPath(dataDir)) || !(await hasOwnTables(postgres))) return;
+  const { database } = postgres.credentials;
+  if ((await postgres.query("SELECT EXISTS (SELECT FROM images)", database)) === "t")
+    throw new ChangedStorageError(dataDir, "localPhotosMissing");
+}
+
 /**
- * Called after each start, and when the user chooses a folder. The next start then accepts the folder as it is:
- * with this database or a new one.
+ * Called after each start, and when the user chooses a folder. The next start then accepts the folder as it is: with
+ * this database or a new one, and without the files of its photos.
  */
 export function rememberDatabase(dataDir: string, userData: string): void {
   const id = readDatabaseId(dataDir);
   const folder = id && dataDir;
   try {
+    if (id) mkdirSync(resolveFilesPath(dataDir), { recursive: true, mode: 0o700 });
     const known = readMemory(userData);
     if (known.folder === folder && known.id === id) return;
     atomicWriteFilePairSync([

@@ -84,6 +84,8 @@ export const de: MainTexts = {
     "Die Datenbank wurde in {dataDir} nicht gefunden. Liegt der Ordner auf einem externen Laufwerk oder einem Netzlaufwerk, verbinden Sie das Laufwerk und versuchen Sie es erneut. Wählen Sie andernfalls den Ordner mit der Datenbank. In einem leeren Ordner wird eine neue Datenbank angelegt.",
   localDatabaseReplaced:
     "{dataDir} enthält eine andere Datenbank als zuvor. Liegt der Ordner auf einem externen Laufwerk oder einem Netzlaufwerk, verbinden Sie das Laufwerk und versuchen Sie es erneut. Um künftig diese Datenbank zu verwenden, wählen Sie den Ordner noch einmal.",
+  localPhotosMissing:
+    "In {dataDir} fehlt der Ordner „files“ mit den Fotos. Legen Sie den Ordner zurück und versuchen Sie es erneut. Um ohne diese Fotos fortzufahren, wählen Sie denselben Speicherordner noch einmal.",
   startupErrorTitle: "Orbelle konnte nicht starten",
   startupErrorLocalMessage: `Die lokalen Dienste konnten nicht starten. Bitte versuchen Sie es erneut. Wenn das Problem bestehen bleibt, schreiben Sie an ${supportAddress}.`,
   localStackErrorTitle: "Die lokalen Dienste konnten nicht starten",

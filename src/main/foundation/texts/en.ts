@@ -80,6 +80,8 @@ export const en = {
     "The database was not found in {dataDir}. If the folder is on an external or network drive, connect the drive and retry. Otherwise, choose the folder that contains the database. An empty folder gets a new database.",
   localDatabaseReplaced:
     "{dataDir} contains a different database than before. If the folder is on an external or network drive, connect the drive and retry. To use this database from now on, choose the folder again.",
+  localPhotosMissing:
+    "The folder “files” with the photos is missing from {dataDir}. Put the folder back and retry. To continue without these photos, choose the same storage folder again.",
   startupErrorTitle: "Orbelle Startup Error",
   startupErrorLocalMessage: `The local services could not start. Please retry. If the problem persists, contact ${supportAddress}.`,
   localStackErrorTitle: "Local services could not start",

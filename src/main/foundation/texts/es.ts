@@ -82,6 +82,8 @@ export const es: MainTexts = {
     "No se ha encontrado la base de datos en {dataDir}. Si la carpeta está en una unidad externa o de red, conecte la unidad y vuelva a intentarlo. Si no, elija la carpeta que contiene la base de datos. En una carpeta vacía se crea una base de datos nueva.",
   localDatabaseReplaced:
     "{dataDir} contiene una base de datos distinta de la anterior. Si la carpeta está en una unidad externa o de red, conecte la unidad y vuelva a intentarlo. Para usar esta base de datos a partir de ahora, elija la carpeta de nuevo.",
+  localPhotosMissing:
+    "En {dataDir} falta la carpeta «files» con las fotos. Devuelva la carpeta a su sitio y vuelva a intentarlo. Para continuar sin estas fotos, elija de nuevo la misma carpeta de almacenamiento.",
   startupErrorTitle: "Error al iniciar Orbelle",
   startupErrorLocalMessage: `No se pudieron iniciar los servicios locales. Vuelva a intentarlo. Si el problema continúa, escriba a ${supportAddress}.`,
   localStackErrorTitle: "No se pudieron iniciar los servicios locales",

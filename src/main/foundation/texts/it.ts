@@ -82,6 +82,8 @@ export const it: MainTexts = {
     "Il database non è stato trovato in {dataDir}. Se la cartella si trova su un'unità esterna o di rete, collegare l'unità e riprovare. Altrimenti scegliere la cartella che contiene il database. In una cartella vuota viene creato un nuovo database.",
   localDatabaseReplaced:
     "{dataDir} contiene un database diverso da quello precedente. Se la cartella si trova su un'unità esterna o di rete, collegare l'unità e riprovare. Per usare questo database d'ora in poi, scegliere di nuovo la cartella.",
+  localPhotosMissing:
+    "In {dataDir} manca la cartella «files» con le foto. Rimettere la cartella al suo posto e riprovare. Per continuare senza queste foto, scegliere di nuovo la stessa cartella di archiviazione.",
   startupErrorTitle: "Errore di avvio di Orbelle",
   startupErrorLocalMessage: `Impossibile avviare i servizi locali. Riprovare. Se il problema persiste, scrivere a ${supportAddress}.`,
   localStackErrorTitle: "Impossibile avviare i servizi locali",

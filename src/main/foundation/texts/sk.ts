@@ -81,6 +81,8 @@ export const sk: MainTexts = {
     "Databáza sa v {dataDir} nenašla. Ak je priečinok na externom alebo sieťovom disku, pripojte disk a skúste to znova. Inak vyberte priečinok, v ktorom je databáza. V prázdnom priečinku sa vytvorí nová databáza.",
   localDatabaseReplaced:
     "V {dataDir} je iná databáza ako predtým. Ak je priečinok na externom alebo sieťovom disku, pripojte disk a skúste to znova. Ak chcete odteraz používať túto databázu, vyberte priečinok znova.",
+  localPhotosMissing:
+    "V {dataDir} chýba priečinok „files“ s fotografiami. Vráťte priečinok na miesto a skúste to znova. Ak chcete pokračovať bez týchto fotografií, vyberte znova ten istý priečinok úložiska.",
   startupErrorTitle: "Chyba pri spustení Orbelle",
   startupErrorLocalMessage: `Lokálne služby sa nepodarilo spustiť. Skúste to znova. Ak problém pretrváva, napíšte na ${supportAddress}.`,
   localStackErrorTitle: "Lokálne služby sa nepodarilo spustiť",

@@ -14,6 +14,8 @@ export const METADATA_FILE = "metadata.json";
 const DUMP_FILE = "database.dump";
 /** These hold the key that signs sessions, and the sessions that were signed out. An archive has only empty ones. */
 export const SESSION_TABLES = ["session_key", "revoked_sessions"];
+/** Only the API server of this program has these columns together. */
+const OWN_COLUMNS = ["session_key.singleton", "revoked_sessions.expires_at", "images.submission_id"];
 const ARCHIVE_EXTENSION = ".tar.gz";
 /** In the staging folder; names the archive that is being written. */
 const DESTINATION_FILE = "destination";
@@ -52,6 +54,13 @@ export async function cleanUpBackup(storageDataDir: string): Promise<void> {
     .then((archive) => rm(partialArchivePath(archive)))
     .catch(() => {});
   await removeFolder(staging).catch(() => {});
+}
+
+/** Another API server has tables, keys and file names of its own. */
+export async function hasOwnTables(postgres: PostgresServer): Promise<boolean> {
+  const sql = `SELECT count(*) FROM information_schema.columns
+    WHERE table_schema = 'public' AND table_name || '.' || column_name IN ('${OWN_COLUMNS.join("', '")}')`;
+  return Number(await postgres.query(sql, postgres.credentials.database)) === OWN_COLUMNS.length;
 }
 
 /** The API stores a photo as SUBMISSION/IMAGE.jpg. */

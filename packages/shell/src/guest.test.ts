@@ -375,13 +375,29 @@ test("every download is saved at the path that the user chooses", async () => {
   await rm(folder, { recursive: true });
 });
 
-test("a served site gets picked files, unusual statuses, and an error for an oversized response", async () => {
+test("a served site gets unusual statuses, and an error for an oversized response", async () => {
+  const origin = "https://statuses.vistrel.localhost";
+  running.shell.network.serve(origin, async ({ url }) => {
+    if (url.endsWith("/huge")) return new Response(new Uint8Array(80_000_000));
+    return new Response("", {
+      status: url.endsWith("/odd") ? 499 : 200,
+      headers: { "Content-Type": "text/html" },
+    });
+  });
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${origin}/`);
+  expect(await guest.run(`fetch("/odd").then(({ status }) => status)`)).toBe(499);
+  expect(await guest.run(`fetch("/huge").catch(String)`)).toContain("Failed to fetch");
+});
+
+test("a served site gets a picked file, however its page sends the file", async () => {
   const origin = "https://files.vistrel.localhost";
+  const page = `<form action="/form" method="post" enctype="multipart/form-data"><input type="file" name="photo"></form>`;
   running.shell.network.serve(origin, async (request) => {
-    if (request.url.endsWith("/huge")) return new Response(new Uint8Array(80_000_000));
-    if (request.method !== "POST")
-      return new Response("<input type=file>", { headers: { "Content-Type": "text/html" } });
-    return new Response((await request.formData()).get("photo"), { status: 499 });
+    const isForm = request.headers.get("content-type")?.startsWith("multipart/");
+    const file = isForm ? ((await request.formData()).get("photo") as File) : request;
+    const body = request.method === "GET" ? page : await file.text();
+    return new Response(body, { headers: { "Content-Type": isForm ? "text/plain" : "text/html" } });
   });
   const { guest } = await openEmptyGuest();
   await guest.load(`${origin}/`);
@@ -391,11 +407,30 @@ test("a served site gets picked files, unusual statuses, and an error for an ove
   });
   const file = new URL(import.meta.url).pathname;
   await session.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
-  const echo = await guest.run(`const body = new FormData();
-    body.append("photo", document.querySelector("input").files[0]);
-    fetch("/", { method: "POST", body }).then(async (response) => [response.status, await response.text()])`);
-  expect(echo).toEqual([499, await readFile(file, "utf8")]);
-  expect(await guest.run(`fetch("/huge").catch(String)`)).toContain("Failed to fetch");
+  const echoes = await guest.run(`(async () => {
+    const form = () => new FormData(document.forms[0]);
+    const [file] = document.querySelector("input").files;
+    const options = (body) => ({ method: "PUT", headers: { "X-Csrf-Token": "1" }, body });
+    const xhr = (body, isAsync) => {
+      const request = new XMLHttpRequest();
+      request.open("POST", "/", isAsync);
+      const ended = new Promise((resolve) => (request.onloadend = resolve));
+      request.send(body);
+      return isAsync ? ended.then(() => request.responseText) : request.responseText;
+    };
+    return [
+      await (await fetch("/", options(form()))).text(),
+      await (await fetch(new Request("/", options(form())))).text(),
+      await (await fetch(new Request("/", options(file)))).text(),
+      await xhr(form(), true),
+      await xhr(file, true),
+      xhr(form(), false),
+    ];
+  })()`);
+  const content = await readFile(file, "utf8");
+  expect(echoes).toEqual(Array(6).fill(content));
+  await Promise.all([once(guest, "ready"), guest.run("document.forms[0].submit()")]);
+  expect(await guest.run("document.body.textContent")).toBe(content);
 });
 
 test("cookie changes of a site are reported, and the program's own are not", async () => {

@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
@@ -47,23 +48,24 @@ test("a failed connection reports its cause", async () => {
   await expect(running.shell.network.fetch("http://nowhere.invalid/")).rejects.toThrow("nowhere.invalid");
 });
 
-test("a form submission fails if the browser omits its file from the body", async () => {
+test("a request body with a picked file arrives complete", async () => {
+  const file = fileURLToPath(import.meta.url);
   const received = vi.fn();
   running.shell.network.serve(HOME, async (request) => {
-    if (request.method === "POST") received(await request.text());
+    if (request.method === "POST") received(await ((await request.formData()).get("photo") as File).text());
     return new Response("<!doctype html><input type=file>", { headers: HEADERS });
   });
   const window = await running.openPage();
   const { root } = await session(window).send("DOM.getDocument");
   const input = await session(window).send("DOM.querySelector", { nodeId: root.nodeId, selector: "input" });
-  await session(window).send("DOM.setFileInputFiles", { files: [fileURLToPath(import.meta.url)], ...input });
+  await session(window).send("DOM.setFileInputFiles", { files: [file], ...input });
   const send = `(() => {
     const form = new FormData();
     form.append("photo", document.querySelector("input").files[0]);
     return fetch("/", { method: "POST", body: form }).then(() => "sent", String);
   })()`;
-  expect(await evaluate(window, send)).toContain("Failed to fetch");
-  expect(received).not.toHaveBeenCalled();
+  expect(await evaluate(window, send)).toBe("sent");
+  expect(received.mock.calls).toEqual([[await readFile(file, "utf8")]]);
 });
 
 test("a strict CSP allows message ports but no other loopback server", async () => {

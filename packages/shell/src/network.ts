@@ -6,6 +6,7 @@ import type { AddressHandler, FetchOptions, Network } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
 import { CookieStore } from "./cookies.ts";
 import { EMPTY_GUEST_URL } from "./page/wire.ts";
+import type { PortServer } from "./ports.ts";
 import { ShellProxy } from "./proxy/proxy.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -26,9 +27,11 @@ export interface DocumentPolicy {
 export class PageNetwork implements Network {
   readonly #addresses: Addresses;
   readonly #handlers = new Map<string, AddressHandler>();
+  /** Answers to requests whose body the port server has received, by request id. */
+  readonly #uploads = new Map<string, () => Promise<void>>();
   #browser: ProtocolSession | null = null;
-  /** Origin of the port server. Added to `connect-src` at run time, since a static CSP cannot know the port number. */
-  portOrigin = "";
+  /** Set when the shell starts. */
+  ports!: PortServer;
   trustedHttpOrigins: string[] = [];
   /** Provides a page session for cookie commands. */
   anyPage: () => Promise<ProtocolSession> = () => Promise.reject(new Error("The shell has not started"));
@@ -62,6 +65,8 @@ export class PageNetwork implements Network {
   /** Called for every new browser process. */
   attach(browser: ProtocolSession): void {
     this.#browser = browser;
+    // Each browser process counts its request ids anew.
+    this.#uploads.clear();
     this.cookies.browserStarted();
     this.proxy.attach(browser);
     // Each pending request adds a "detached" listener, and a page makes dozens of requests at once.
@@ -94,6 +99,12 @@ export class PageNetwork implements Network {
   async #answer(browser: ProtocolSession, paused: Paused): Promise<void> {
     const { requestId, request } = paused;
     if (paused.responseErrorReason || paused.responseStatusCode !== undefined) {
+      const answerUpload = this.#uploads.get(requestId);
+      this.#uploads.delete(requestId);
+      if (answerUpload && !paused.responseErrorReason) {
+        await answerUpload();
+        return;
+      }
       // The site's next request may need a cookie that replaces a blocked one of this response.
       await this.cookies.settled();
       if (paused.resourceType === "Document") await this.#relayDocument(browser, paused);
@@ -109,11 +120,29 @@ export class PageNetwork implements Network {
       await browser.send("Fetch.continueRequest", { requestId });
       return;
     }
+    const answer = (body: Buffer | null) => this.#serve(browser, handler, paused, body);
+    const parts = request.postDataEntries?.map(({ bytes }) => bytes);
+    if (request.hasPostData && (!parts || parts.includes(undefined))) {
+      // The browser omits picked files from an intercepted body, so it sends such a body to the port server.
+      const url = this.ports.receiveBody((body) => this.#uploads.set(requestId, () => answer(body)));
+      await browser.send("Fetch.continueRequest", { requestId, url, interceptResponse: true });
+      return;
+    }
+    await answer(parts ? Buffer.concat(parts.map((bytes = "") => Buffer.from(bytes, "base64"))) : null);
+  }
+
+  async #serve(
+    browser: ProtocolSession,
+    handler: AddressHandler,
+    paused: Paused,
+    requestBody: Buffer | null,
+  ): Promise<void> {
+    const { requestId } = paused;
     const gone = new AbortController();
     const abort = () => gone.abort();
     browser.once("detached", abort);
     try {
-      const response = await handler(this.#toRequest(paused, gone.signal));
+      const response = await handler(this.#toRequest(paused, requestBody, gone.signal));
       const body = Buffer.from(await response.arrayBuffer());
       await fulfill(browser, body, {
         requestId,
@@ -151,21 +180,16 @@ export class PageNetwork implements Network {
     });
   }
 
-  #toRequest({ request, resourceType }: Paused, signal: AbortSignal): Request {
+  #toRequest({ request, resourceType }: Paused, body: Buffer | null, signal: AbortSignal): Request {
     const headers = new Headers(request.headers);
     const openRange = /^bytes=(\d+)-$/.exec(headers.get("range") ?? "");
     if (openRange && resourceType === "Media") {
       headers.set("range", `bytes=${openRange[1]}-${Number(openRange[1]) + MEDIA_CHUNK_BYTES - 1}`);
     }
-    const body = request.postDataEntries?.map(({ bytes }) => {
-      // The browser omits uploaded files from intercepted bodies. Fail rather than pass on an incomplete body.
-      if (bytes === undefined) throw new Error("The request body contains a file that cannot be read");
-      return Buffer.from(bytes, "base64");
-    });
     return new Request(this.#addresses.fromBrowser(request.url), {
       method: request.method,
       headers,
-      body: body ? Buffer.concat(body) : null,
+      body,
       signal,
     });
   }
@@ -175,7 +199,9 @@ export class PageNetwork implements Network {
     if (!this.#addresses.isOwn(request.url)) {
       return resourceType === "Document" && this.documents.embeds(frameId) ? embeddable(entries) : entries;
     }
-    const portSources = `${this.portOrigin} ${this.portOrigin.replace("http", "ws")}`;
+    // A static policy cannot know the port number.
+    const { origin } = this.ports;
+    const portSources = `${origin} ${origin.replace("http", "ws")}`;
     return entries.map(({ name, value }) => ({
       name,
       value:

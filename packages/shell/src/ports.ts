@@ -1,11 +1,13 @@
 // Message ports to pages. Video frames are too large for the DevTools pipe, so they use HTTP on 127.0.0.1: messages
 // to the page are one streaming response, and messages with `data` from the page use a WebSocket. Any local
 // process can reach that server, so each connection needs a single-use token and the application's Origin header.
+// The server also takes request bodies with picked files, which the browser omits from intercepted requests.
 import { randomBytes } from "node:crypto";
 import { EventEmitter, once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
+import { buffer } from "node:stream/consumers";
 import type { Port, PortEvents, PortMessage } from "./api.ts";
 import { limitIdleConnections } from "./idle-connections.ts";
 import { packFrame } from "./page/wire.ts";
@@ -23,12 +25,34 @@ function parseFields(json: string): object {
   }
 }
 
+const newToken = () => `/${randomBytes(24).toString("base64url")}`;
+
+async function takeBody(
+  request: IncomingMessage,
+  response: ServerResponse,
+  accept: (body: Buffer) => void,
+): Promise<void> {
+  try {
+    accept(await buffer(request));
+    // The browser checks this response like one of another origin.
+    response.writeHead(200, {
+      "Access-Control-Allow-Origin": request.headers.origin ?? "*",
+      "Access-Control-Allow-Credentials": "true",
+    });
+    response.end();
+  } catch {
+    // The page cancelled the request.
+  }
+}
+
 export class PortServer {
   readonly #server: Server;
   /** Ports by token, until the token has been used for the stream or for the WebSocket. */
   readonly #waiting = new Map<string, PagePort>();
   readonly #uploads = new Map<string, PagePort>();
   readonly #open = new Set<PagePort>();
+  /** Recipients of request bodies, by token. */
+  readonly #bodies = new Map<string, (body: Buffer) => void>();
 
   private constructor(pageOrigin: string) {
     const redeem = (tokens: Map<string, PagePort>, { url = "", headers }: IncomingMessage) => {
@@ -37,6 +61,13 @@ export class PortServer {
       return port;
     };
     this.#server = createServer((request, response) => {
+      const accept = this.#bodies.get(request.url ?? "");
+      // A preflight request has no body.
+      if (accept && request.method !== "OPTIONS") {
+        this.#bodies.delete(request.url ?? "");
+        void takeBody(request, response, accept);
+        return;
+      }
       const port = redeem(this.#waiting, request);
       if (!port) {
         response.writeHead(403).end();
@@ -75,7 +106,7 @@ export class PortServer {
 
   /** Creates a port and the single-use URL from which the page reads its messages. */
   open(): { port: PagePort; address: string } {
-    const path = `/${randomBytes(24).toString("base64url")}`;
+    const path = newToken();
     const port = new PagePort();
     this.#waiting.set(path, port);
     this.#uploads.set(path, port);
@@ -86,6 +117,13 @@ export class PortServer {
       this.#open.delete(port);
     });
     return { port, address: this.origin + path };
+  }
+
+  /** Creates a single-use URL that takes the body of one request of any page. */
+  receiveBody(accept: (body: Buffer) => void): string {
+    const path = newToken();
+    this.#bodies.set(path, accept);
+    return this.origin + path;
   }
 
   stop(): void {

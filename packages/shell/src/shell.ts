@@ -166,7 +166,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
         pageCrashed: (targetId, status, code) => this.#pageCrashed(targetId, status, code),
       },
     );
-    this.network.portOrigin = ports.origin;
+    this.network.ports = ports;
     this.network.trustedHttpOrigins = trustedHttpOrigins;
     this.network.anyPage = () => host.anyPage();
     this.network.documents = {

@@ -32,7 +32,6 @@ export function overrideGuestDefaults(
   });
 
   submitFormsInGuest();
-  copyFilesBeforeUpload();
 }
 
 function commandOf({ key, altKey, shiftKey, ctrlKey, metaKey }: KeyboardEvent): string | undefined {
@@ -61,19 +60,5 @@ function submitFormsInGuest(): void {
   HTMLFormElement.prototype.submit = function () {
     retarget(this, "target");
     submit.call(this);
-  };
-}
-
-/** An intercepted request lacks the content of files that are on disk, so `fetch` sends copies from memory. */
-function copyFilesBeforeUpload(): void {
-  const send = fetch;
-  window.fetch = async (input, init) => {
-    if (!(init?.body instanceof FormData)) return send(input, init);
-    const body = new FormData();
-    for (const [name, value] of init.body) {
-      if (typeof value === "string") body.append(name, value);
-      else body.append(name, new Blob([await value.arrayBuffer()], { type: value.type }), value.name);
-    }
-    return send(input, { ...init, body });
   };
 }

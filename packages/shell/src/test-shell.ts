@@ -21,7 +21,10 @@ export interface TestShell extends AsyncDisposable {
   bridge: string;
 }
 
-export async function startTestShell(markup = "<!doctype html><title>Test</title>"): Promise<TestShell> {
+export async function startTestShell(
+  markup = "<!doctype html><title>Test</title>",
+  trustedHttpOrigins = [HTTP_SITE],
+): Promise<TestShell> {
   process.env.ORBELLE_HEADLESS = "1";
   const shell = new DesktopShell({
     name: "Vistrel",
@@ -33,7 +36,7 @@ export async function startTestShell(markup = "<!doctype html><title>Test</title
   const userData = await mkdtemp(join(tmpdir(), "shell-"));
   shell.setUserDataFolder(userData);
   shell.network.serve(HOME, () => new Response(markup, { headers: { "Content-Type": "text/html" } }));
-  const [bridge] = await Promise.all([buildBridge(), shell.start([HTTP_SITE])]);
+  const [bridge] = await Promise.all([buildBridge(), shell.start(trustedHttpOrigins)]);
   return {
     shell,
     bridge,

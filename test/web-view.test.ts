@@ -237,6 +237,57 @@ test.each(["https", "http"])(
   },
 );
 
+test("a web application of another maker works, and a neighbouring host cannot switch the program to its user", async () => {
+  const NEIGHBOUR = "https://shop.orbelle.test/";
+  cloud.sites[new URL(NEIGHBOUR).host] = (_request, response) => {
+    const session = `_orbelle_session=${cloud.tokenFor("max")}; Domain=orbelle.test; Secure; SameSite=None`;
+    response
+      .writeHead(200, { "Content-Type": "text/html", "Set-Cookie": session })
+      .end("<title>Shop</title>");
+  };
+  const host = "portal.orbelle.test";
+  cloud.sites[host] = ({ url, headers }, response) => {
+    if (url === "/login") {
+      const session = `_orbelle_session=${cloud.tokenFor("eva")}; HttpOnly; SameSite=Strict`;
+      response.writeHead(204, { "Set-Cookie": [session, "csrf=7; SameSite=Lax"] }).end();
+    } else if (url === "/save") {
+      const isAllowed = headers.cookie?.includes("_orbelle_session") && headers["x-csrf"] === "csrf=7";
+      response.writeHead(isAllowed ? 200 : 403).end();
+    } else {
+      response.writeHead(200, { "Content-Type": "text/html", "X-Frame-Options": "SAMEORIGIN" }).end(`
+        <button onclick="fetch('/login', { method: 'POST' })">Sign in</button>
+        <button onclick="fetch('/save', { method: 'POST', headers: { 'X-Csrf': document.cookie } })
+          .then(({ status }) => (result.value = 'saved: ' + status))">Save</button>
+        <button onclick="navigator.clipboard.writeText('7').then(() => (result.value = 'copied'), String)">Copy</button>
+        <button onclick="document.body.append(Object.assign(document.createElement('iframe'), { src: '${NEIGHBOUR}' }))">Shop</button>
+        <output id="result"></output>`);
+    }
+  };
+  const { page, web, log } = await start({
+    config: { useLocalLogin: true, webApplicationURL: `https://${host}/` },
+    settings: { lastUiMode: "cloud" },
+  });
+  const press = (name: string) => web.getByRole("button", { name }).click();
+  const refusals = () => log().match(/Refused a session cookie/g)?.length ?? 0;
+
+  await press("Sign in");
+  await expect.poll(() => signedInUser(page)).toBe(USERS.eva.name);
+  await press("Save");
+  await web.getByText("saved: 200").waitFor();
+  await press("Copy");
+  await web.getByText("copied").waitFor();
+
+  await press("Shop");
+  await expect.poll(refusals).toBe(1);
+  await expect.poll(() => signedInUser(page)).toBeUndefined();
+  await web.locator("iframe").waitFor({ state: "detached" });
+  await press("Shop");
+  await expect.poll(refusals).toBe(2);
+  expect(await signedInUser(page)).toBeUndefined();
+  await press("Sign in");
+  await expect.poll(() => signedInUser(page)).toBe(USERS.eva.name);
+});
+
 test("in local mode, signing in or out in the web application does the same on the desktop", async () => {
   const home = mkdtempSync(join(tmpdir(), "vistrel-local-"));
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));

@@ -16,6 +16,13 @@ export class Addresses {
     return swap(address, this.browserOrigin, this.origin);
   }
 
+  /** Whether the URL belongs to the same site as the application's pages: the host without its first label. */
+  isSameSite(address: string): boolean {
+    const { protocol, hostname } = new URL(this.browserOrigin);
+    const url = new URL(address);
+    return url.protocol === protocol && url.hostname.endsWith(hostname.slice(hostname.indexOf(".")));
+  }
+
   isOwn(address: string): boolean {
     return startsAt(address, this.origin) || startsAt(address, this.browserOrigin);
   }

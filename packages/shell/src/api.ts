@@ -148,6 +148,11 @@ export interface GuestOptions {
    * better start: a failure of an iframe's first load cannot be reported.
    */
   admits(address: string): boolean;
+  /**
+   * Whether the guest keeps the cookies of this URL's host as it would in a window of its own. By default, it keeps only
+   * those with SameSite=None, because it is an iframe of another site.
+   */
+  keepsCookiesOf?(address: string): boolean;
   /** Preload script, run in every frame of a guest before the site's scripts; built on `@vistrel/shell/page`. */
   bridge: string;
   userAgent?: string;
@@ -218,11 +223,8 @@ export interface ContentsEvents {
   "load-failed": [address: string, error: NetworkError];
   /** The guest tried to open a new window, which the shell blocked. */
   popup: [address: string];
-  /**
-   * A response set or removed a cookie, but the browser ignored it: in an iframe of another site, it does so unless the
-   * cookie has SameSite=None. The site sees the response once the cookie changes that a listener starts are done.
-   */
-  "cookie-blocked": [change: CookieChange];
+  /** A response from a host that `keepsCookiesOf` names has set cookies. The lines are those of its Set-Cookie headers. */
+  "cookies-set": [lines: string[]];
   /** "browser-backward", "browser-forward" or "developer-tools". */
   command: [name: string];
 }
@@ -354,8 +356,13 @@ export interface Cookie {
   sameSite?: "Strict" | "Lax" | "None";
 }
 
+export interface StoredCookie extends Cookie {
+  /** Starts with a dot if the cookie also belongs to the subdomains. */
+  domain: string;
+}
+
 export interface CookieChange {
-  cookie: Cookie & { domain: string };
+  cookie: StoredCookie;
   /** An overwritten cookie is reported with its new value, not as removed. */
   removed: boolean;
 }
@@ -363,8 +370,10 @@ export interface CookieChange {
 /** The browser's cookie store. Calls run in order, and wait until a window is open. */
 export interface Cookies {
   /** The cookies that a request to this URL would carry. */
-  get(address: string): Promise<Cookie[]>;
+  get(address: string): Promise<StoredCookie[]>;
+  /** A guest gets the cookie whatever its `sameSite`. A page of another site that is nested in the guest does not. */
   set(address: string, cookie: Cookie): Promise<void>;
+  /** Removes every cookie of this name that the URL's host can receive, also those of its parent domains. */
   remove(address: string, name: string): Promise<void>;
   /** Reports changes made by sites, within about a second, but not those of `set` and `remove`. Returns its stop. */
   watch(listener: (change: CookieChange) => void): () => void;

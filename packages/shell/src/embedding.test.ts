@@ -1,4 +1,4 @@
-// A web application that knows nothing of the shell: its nested pages and workers.
+// A web application that knows nothing of the shell: its cookies, nested pages and workers.
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -8,8 +8,10 @@ import { EMPTY_GUEST_URL } from "./page/wire.ts";
 import { evaluate, HOME, startTestShell, type TestShell } from "./test-shell.ts";
 
 const SITE = "http://app.clinic.test:8080";
+/** Another host of the same site. */
+const NEIGHBOUR_SITE = "http://shop.clinic.test:8080";
 const FOREIGN_SITE = "http://viewer.test:8080";
-const [APP, FOREIGN] = [SITE, FOREIGN_SITE].map((site) => new URL(site).host);
+const [APP, NEIGHBOUR, FOREIGN] = [SITE, NEIGHBOUR_SITE, FOREIGN_SITE].map((site) => new URL(site).host);
 
 const PAGE_HEADERS = {
   "Content-Type": "text/html",
@@ -31,7 +33,7 @@ beforeAll(async () => {
     response.writeHead(200, { "Content-Type": "text/html", ...headers }).end(body);
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
-  running = await startTestShell(undefined, [SITE, FOREIGN_SITE]);
+  running = await startTestShell(undefined, [SITE, NEIGHBOUR_SITE, FOREIGN_SITE]);
   const proxyRules = `127.0.0.1:${(server.address() as AddressInfo).port}`;
   running.shell.network.proxy.configure({ mode: "fixed_servers", proxyRules, proxyBypassRules: "" });
   running.shell.network.serve(HOME, () => new Response("<!doctype html>", { headers: PAGE_HEADERS }));
@@ -42,7 +44,8 @@ afterAll(async () => {
 });
 
 async function openGuest(address: string): Promise<Guest> {
-  const guests = { bridge: running.bridge, admits: () => false };
+  const keepsCookiesOf = (url: string) => new URL(url).host === APP;
+  const guests = { bridge: running.bridge, admits: () => false, keepsCookiesOf };
   const window = await running.openPage({ guests });
   const arrived = once(window.contents, "guest") as Promise<[Guest]>;
   await evaluate(
@@ -99,4 +102,102 @@ test.each(["a web site", "a served host"])("a worker of %s starts", async (kind)
     worker.onerror = () => resolve("blocked");
   })`);
   expect(await started).toBe("started");
+});
+
+test("a site keeps its own cookies with their meaning, and the browser's rules hold for all others", async () => {
+  const cookies = [
+    "id=1; HttpOnly; SameSite=Strict",
+    "csrf=2; Path=/api",
+    "wide=3; Domain=clinic.test; Max-Age=99",
+  ];
+  const allowed = { "Access-Control-Allow-Origin": SITE, "Access-Control-Allow-Credentials": "true" };
+  const echo: Respond = ({ headers: { cookie = "" } }) => ({ headers: allowed, body: cookie });
+  pages = {
+    [`${APP}/login`]: () => ({ headers: { "Set-Cookie": cookies } }),
+    [`${APP}/logout`]: () => ({ headers: { "Set-Cookie": cookies.map((line) => `${line}; Max-Age=0`) } }),
+    [`${APP}/api/me`]: echo,
+    [`${NEIGHBOUR}/login`]: () => ({
+      headers: { ...allowed, "Set-Cookie": "id=stolen; Domain=clinic.test" },
+    }),
+    [`${NEIGHBOUR}/me`]: echo,
+  };
+  const guest = await openGuest(`${SITE}/`);
+  const result = await guest.run(`(async () => {
+    const read = async (url) => (await (await fetch(url, { credentials: "include" })).text()).split("; ").sort().join();
+    await fetch("${NEIGHBOUR_SITE}/login", { credentials: "include" });
+    const rounds = [];
+    for (let round = 0; round < 5; round++)
+      for (const path of ["/login", "/logout"]) {
+        await fetch(path);
+        rounds.push(await read("/api/me"));
+      }
+    await fetch("/login");
+    document.cookie = "script=4; SameSite=Lax";
+    return { rounds, script: document.cookie.split("; ").sort().join(), neighbour: await read("${NEIGHBOUR_SITE}/me") };
+  })()`);
+  expect(result).toEqual({
+    rounds: Array(5).fill(["csrf=2,id=1,wide=3", ""]).flat(),
+    script: "script=4,wide=3",
+    neighbour: "wide=3",
+  });
+  const stored = await running.shell.network.cookies.get(`${SITE}/api/`);
+  expect(stored.map(({ name, domain, path, httpOnly }) => [name, domain, path, httpOnly]).sort()).toEqual([
+    ["csrf", "app.clinic.test", "/api", false],
+    ["id", "app.clinic.test", "/", true],
+    ["script", "app.clinic.test", "/", false],
+    ["wide", ".clinic.test", "/", false],
+  ]);
+  for (const { name } of stored) await running.shell.network.cookies.remove(`${SITE}/api/`, name);
+  expect(await running.shell.network.cookies.get(`${SITE}/api/`)).toEqual([]);
+});
+
+test("a nested page of another site cannot act with the site's cookies, a nested page of its own can", async () => {
+  const received: Record<string, string | undefined> = {};
+  const all = expect.stringMatching(/(?=.*id=1)(?=.*open=2)(?=.*desktop=3)/);
+  const record: Respond = ({ url = "", headers }) => {
+    received[new URL(url).pathname] = headers.cookie;
+    return {};
+  };
+  const form = (action: string) => `<form action="${SITE}/${action}" method="post"></form>`;
+  const submit = "<script>document.forms[0].submit()</script>";
+  const cookies = ["id=1; HttpOnly; SameSite=Strict", "open=2; SameSite=None; Secure"];
+  pages = {
+    [`${APP}/`]: () => ({ headers: { "Set-Cookie": cookies } }),
+    // With this header, the site's own forms have the origin "null".
+    [`${APP}/form`]: () => ({
+      headers: { "Referrer-Policy": "no-referrer" },
+      body: form("own-form") + submit,
+    }),
+    [`${APP}/back`]: (request) => {
+      record(request);
+      return { body: `<script>fetch("/own-fetch", { method: "POST" })</script>` };
+    },
+    [`${FOREIGN}/form`]: () => ({ body: form("foreign-form") + submit }),
+    [`${FOREIGN}/fetch`]: () => ({
+      body: `<script>fetch("${SITE}/foreign-fetch", { method: "POST", credentials: "include" })</script>`,
+    }),
+    [`${FOREIGN}/link`]: () => ({ body: `<script>location = "${SITE}/foreign-link"</script>` }),
+    ...Object.fromEntries(
+      ["own-form", "own-fetch", "foreign-form", "foreign-fetch", "foreign-link"].map((path) => [
+        `${APP}/${path}`,
+        record,
+      ]),
+    ),
+  };
+  const guest = await openGuest(`${SITE}/`);
+  await running.shell.network.cookies.set(SITE, { name: "desktop", value: "3", sameSite: "Lax" });
+  await guest.run(`for (const src of ["/form", "${FOREIGN_SITE}/form", "${FOREIGN_SITE}/fetch", "${FOREIGN_SITE}/link"])
+    document.body.append(Object.assign(document.createElement("iframe"), { src }))`);
+  await expect
+    .poll(() => received)
+    .toEqual({
+      "/own-form": all,
+      "/foreign-form": "open=2",
+      "/foreign-fetch": "open=2",
+      "/foreign-link": "open=2",
+    });
+
+  // The site loads its own page into a frame that has shown the other site.
+  await guest.run(`document.querySelectorAll("iframe")[2].src = "/back"`);
+  await expect.poll(() => received).toMatchObject({ "/back": all, "/own-fetch": all });
 });

@@ -42,11 +42,6 @@ beforeAll(async () => {
         .writeHead(200, { "Content-Type": "text/javascript" })
         .end(`onfetch = (event) => event.respondWith(fetch(event.request))`);
     }
-    if (request.url?.endsWith("/login"))
-      response.setHeader("Set-Cookie", "session=1; Max-Age=9; SameSite=Lax");
-    if (request.url?.endsWith("/logout"))
-      response.setHeader("Set-Cookie", "session=; Max-Age=0; SameSite=Lax");
-    if (request.url?.endsWith("/cookies")) response.end(request.headers.cookie);
     if (request.url === "/echo") {
       response.writeHead(200, { "Content-Type": "text/html" });
       request.pipe(response);
@@ -226,27 +221,6 @@ test("of the http sites outside loopback, only a trusted one loads", async () =>
     200,
   ]);
   await expect(guest.load("http://other.clinic.test/")).rejects.toThrow("ERR_ABORTED");
-});
-
-test("a cookie that the browser blocks in an iframe can be replaced before the site sees the response", async () => {
-  const { cookies } = running.shell.network;
-  const { guest } = await openEmptyGuest();
-  guest.on("cookie-blocked", ({ cookie: { name, value }, removed }) => {
-    void (removed
-      ? cookies.remove(HTTP_SITE, name)
-      : cookies.set(HTTP_SITE, { name, value, secure: true, sameSite: "None" }));
-  });
-  await guest.load(HTTP_SITE);
-  const sent = await guest.run(`(async () => {
-    const sent = [];
-    for (let round = 0; round < 10; round++)
-      for (const path of ["/login", "/logout"]) {
-        await fetch(path);
-        sent.push(await (await fetch("/cookies")).text());
-      }
-    return sent.join();
-  })()`);
-  expect(sent).toBe("session=1,,".repeat(10).slice(0, -1));
 });
 
 test("a site with a service worker loads again, also after another site", async () => {

@@ -40,7 +40,9 @@ export class GuestContents extends Contents implements Guest {
   #latestNavigation = 0;
   /** Emits "commit" when a document commits, or the renderer process ends. */
   readonly #commits = new EventEmitter();
-  readonly #explainError: ContentsDependencies["explainError"];
+  readonly #deps: ContentsDependencies;
+  /** Ids of the frames that the guest's site has created, whatever they show. */
+  readonly nestedFrames = new Set<string>();
 
   constructor(deps: ContentsDependencies, host: PageContents) {
     super(
@@ -55,7 +57,7 @@ export class GuestContents extends Contents implements Guest {
       },
       host,
     );
-    this.#explainError = deps.explainError;
+    this.#deps = deps;
     this.on("gone", () => this.#replaceDocument(null));
     this.once("destroyed", () => this.#replaceDocument(null));
   }
@@ -64,12 +66,17 @@ export class GuestContents extends Contents implements Guest {
     return super.address === EMPTY_GUEST_URL ? "" : super.address;
   }
 
-  async begin(session: ProtocolSession, frameId: string, { bridge, userAgent }: GuestOptions): Promise<void> {
+  async begin(session: ProtocolSession, frameId: string, options: GuestOptions): Promise<void> {
+    const { bridge, userAgent } = options;
     // First, so that `address` is up to date when the listeners below run.
     const attached = this.attach(session, frameId, bridge);
     this.#reportNavigations(session);
     this.#reportFailures(session);
-    this.#reportBlockedCookies(session);
+    this.#keepCookies(session, options);
+    session.on("Page.frameAttached", ({ frameId }) => this.nestedFrames.add(frameId));
+    session.on("Page.frameDetached", ({ frameId, reason }) => {
+      if (reason === "remove") this.nestedFrames.delete(frameId);
+    });
     session.on("Inspector.targetCrashed", () => this.crashed("crashed", null));
     session.once("detached", () => this.destroy());
     if (userAgent) session.post("Emulation.setUserAgentOverride", { userAgent });
@@ -94,7 +101,9 @@ export class GuestContents extends Contents implements Guest {
     if (!(await this.#reloadWithFragment(session, address))) {
       const answer = await this.#navigate(session, address);
       if (answer.errorText)
-        throw new Error(`${this.#explainError(address, answer.errorText)} at ${withoutFragment(address)}`);
+        throw new Error(
+          `${this.#deps.explainError(address, answer.errorText)} at ${withoutFragment(address)}`,
+        );
       loaderId = answer.loaderId;
     }
     // The error page of an earlier load can commit in between.
@@ -179,18 +188,31 @@ export class GuestContents extends Contents implements Guest {
     });
     session.on("Network.loadingFailed", ({ requestId, errorText }) => {
       if (requestId === latest.requestId && errorText !== "net::ERR_ABORTED") {
-        this.emit("load-failed", latest.url, networkError(this.#explainError(latest.url, errorText)));
+        this.emit("load-failed", latest.url, networkError(this.#deps.explainError(latest.url, errorText)));
       }
     });
     session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
   }
 
-  #reportBlockedCookies(session: ProtocolSession): void {
-    session.on("Network.responseReceivedExtraInfo", ({ blockedCookies }) => {
+  #keepCookies(session: ProtocolSession, { keepsCookiesOf }: GuestOptions): void {
+    if (!keepsCookiesOf) return;
+    /** By request id. These two events come in pairs, also for each redirect. */
+    const hosts = new Map<string, string>();
+    session.on("Network.requestWillBeSentExtraInfo", ({ requestId, headers }) => {
+      hosts.set(requestId, headers.Host ?? headers[":authority"] ?? "");
+    });
+    session.on("Network.loadingFailed", ({ requestId }) => hosts.delete(requestId));
+    session.on("Network.responseReceivedExtraInfo", ({ requestId, headers, blockedCookies }) => {
+      const address = `https://${hosts.get(requestId)}/`;
+      hosts.delete(requestId);
+      const lines = Object.entries(headers).flatMap(([name, value]) =>
+        /^set-cookie$/i.test(name) ? value.split("\n") : [],
+      );
+      if (lines.length === 0 || !keepsCookiesOf(address)) return;
+      this.emit("cookies-set", lines);
       for (const { blockedReasons, cookie } of blockedCookies) {
-        if (!cookie || !blockedReasons.every((reason) => BLOCKED_IN_IFRAME.test(reason))) continue;
-        const removed = !cookie.session && cookie.expires * 1000 <= Date.now();
-        this.emit("cookie-blocked", { cookie, removed });
+        if (cookie && blockedReasons.every((reason) => BLOCKED_IN_IFRAME.test(reason)))
+          this.#deps.keepCookie(address, cookie);
       }
     });
   }

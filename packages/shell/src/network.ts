@@ -23,6 +23,8 @@ export interface DocumentPolicy {
   allows(frameId: string, address: string): boolean;
   /** Whether the frame is an iframe of an application page. */
   embeds(frameId: string): boolean;
+  /** Whether the frame is nested in a guest and shows a page of another site. */
+  isForeign(frameId: string): Promise<boolean>;
 }
 
 export class PageNetwork implements Network {
@@ -36,9 +38,12 @@ export class PageNetwork implements Network {
   trustedHttpOrigins: string[] = [];
   /** Provides a page session for cookie commands. */
   anyPage: () => Promise<ProtocolSession> = () => Promise.reject(new Error("The shell has not started"));
-  documents: DocumentPolicy = { allows: () => true, embeds: () => false };
+  documents: DocumentPolicy = { allows: () => true, embeds: () => false, isForeign: async () => false };
 
-  readonly cookies = new CookieStore(() => this.anyPage());
+  readonly cookies = new CookieStore(
+    () => this.anyPage(),
+    (address) => this.#addresses.isSameSite(address),
+  );
   readonly proxy = new ShellProxy();
 
   constructor(addresses: Addresses) {
@@ -120,7 +125,8 @@ export class PageNetwork implements Network {
     }
     const handler = this.#handlers.get(new URL(request.url).origin);
     if (!handler) {
-      await browser.send("Fetch.continueRequest", { requestId });
+      const headers = await this.#crossSiteHeaders(paused);
+      await browser.send("Fetch.continueRequest", { requestId, ...(headers && { headers }) });
       return;
     }
     const answer = (body: Buffer | null) => this.#serve(browser, handler, paused, body);
@@ -132,6 +138,24 @@ export class PageNetwork implements Network {
       return;
     }
     await answer(parts ? Buffer.concat(parts.map((bytes = "") => Buffer.from(bytes, "base64"))) : null);
+  }
+
+  /**
+   * The headers without a guest's own cookies, if a page of another site that is nested in the guest starts the request.
+   * The browser would send them, because they are stored with SameSite=None.
+   */
+  async #crossSiteHeaders({ frameId, request, resourceType }: Paused): Promise<HeaderEntry[] | undefined> {
+    const { url, headers } = request;
+    const { Cookie: cookies, Origin: initiator = headers.Referer ?? "" } = headers;
+    if (!cookies || !(await this.documents.isForeign(frameId))) return undefined;
+    // The guest can also load its own page into a frame that shows another site.
+    const isOwnLoad =
+      resourceType === "Document" &&
+      URL.canParse(initiator) &&
+      new URL(initiator).origin === new URL(url).origin;
+    if (isOwnLoad) return undefined;
+    const Cookie = await this.cookies.crossSiteHeader(url);
+    return Object.entries({ ...headers, Cookie }).map(([name, value]) => ({ name, value }));
   }
 
   async #serve(

@@ -173,6 +173,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       allows: (frameId, address) =>
         this.allWindows().every((window) => window.allowsDocument(frameId, address)),
       embeds: (frameId) => this.allWindows().some((window) => window.embedding.has(frameId)),
+      isForeign: (frameId) => this.#isForeignFrame(frameId),
     };
     this.#running = { host, ports };
     for (const signal of SIGNALS) process.on(signal, this.#onSignal);
@@ -281,6 +282,17 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     return [...this.#windows, ...this.#dialogWindows];
   }
 
+  async #isForeignFrame(frameId: string): Promise<boolean> {
+    const windows = this.allWindows();
+    const guests = windows.flatMap(({ embedding }) => [...embedding.guests.values()]);
+    if ([...windows.map(({ contents }) => contents), ...guests].some((page) => page.topFrameId === frameId))
+      return false;
+    if (!guests.some(({ nestedFrames }) => nestedFrames.has(frameId))) return true;
+    // A frame that shows another site has a process, and thus a target, of its own.
+    const targets = await this.browser?.send("Target.getTargets");
+    return targets?.targetInfos.some(({ targetId }) => targetId === frameId) ?? true;
+  }
+
   #createWindow(options: WindowOptions, requests: Requests): BrowserWindow {
     if (!this.#running) throw new Error("The shell must be started before a window is opened");
     const { host, ports } = this.#running;
@@ -289,6 +301,7 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       ports,
       receive: requests.receive,
       explainError: (address, errorText) => this.network.proxy.explain(address, errorText),
+      keepCookie: (address, cookie) => this.network.cookies.keep(address, cookie),
       openDevTools: (targetId) => this.browser?.post("Target.openDevTools", { targetId }),
     });
   }

@@ -6,13 +6,13 @@ import type { Answer, CloudLoadFailure, CloudViewEvent } from "../../shared/cont
 import { cloudLoadDisplayUrl } from "../../shared/web-application-urls.ts";
 import { sendToPage } from "../runtime/events.ts";
 import { requireServices } from "../runtime/services.ts";
-import { resolveCloudUrl } from "./addresses.ts";
+import { isApplicationHost, resolveCloudUrl } from "./addresses.ts";
 import { CloudGuest, cloudGuests, notifyCloudWebviewLanguageChanged } from "./guests.ts";
 import { injectWebviewToken } from "./hand-off.ts";
 import { applyLinkPolicy } from "./link-policy.ts";
 import { errorText, log } from "./log.ts";
 import { loadCloudWebviewUrl, navigateCloudWebviewContents } from "./navigation.ts";
-import { replaceBlockedSessionCookie, syncWebviewSessionCookie } from "./session-cookie.ts";
+import { noteSessionCookie, syncWebviewSessionCookie } from "./session-cookie.ts";
 
 const USER_AGENT =
   "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/138.0.0.0 Safari/537.36";
@@ -23,6 +23,7 @@ export function cloudGuestOptions(shell: Shell): GuestOptions {
   return {
     bridge: readFileSync(join(shell.folders.application, "dist/page/guest-bridge.js"), "utf8"),
     userAgent: USER_AGENT,
+    keepsCookiesOf: isApplicationHost,
     admits(address) {
       if (resolveCloudUrl(address)) return true;
       log.warn("Blocked untrusted cloud webview attachment", { url: cloudLoadDisplayUrl(address) });
@@ -48,7 +49,7 @@ export async function registerCloudWebview(shell: Shell, contents: Guest): Promi
     if (name === "browser-forward") void navigateCloudWebviewContents(guest, "forward");
     if (name === "developer-tools") openCloudWebviewDevTools(shell, guest.id);
   });
-  contents.on("cookie-blocked", (change) => replaceBlockedSessionCookie(shell, change));
+  contents.on("cookies-set", noteSessionCookie);
   contents.on("ready", () => {
     notifyCloudWebviewLanguageChanged();
     void injectWebviewToken();

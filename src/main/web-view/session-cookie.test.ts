@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { LOCAL_WEB_BASE_URL, SESSION_COOKIE_NAME } from "../../shared/constants.ts";
+import { SESSION_COOKIE_NAME } from "../../shared/constants.ts";
 import {
   extractSessionCookieFromSetCookie,
   installCloudWebviewCookiePersistence,
@@ -9,21 +9,15 @@ import {
 import { signOut } from "./sign-in.ts";
 import { BASE, setUpWebView } from "./test-fixture.ts";
 
-test.each([
-  [LOCAL_WEB_BASE_URL, "Lax"],
-  [BASE, "None"],
-])("the desktop's session reaches %s as a SameSite=%s cookie, until sign-out", async (base, sameSite) => {
-  const { shell, jar, contents } = await setUpWebView(
-    { useLocalLogin: true, webApplicationURL: base },
-    "token",
-  );
+test("the desktop's session reaches the web application as a cookie, until sign-out", async () => {
+  const { shell, jar, contents } = await setUpWebView({ useLocalLogin: true }, "token");
   expect([...jar.values()]).toEqual([
-    { name: SESSION_COOKIE_NAME, value: "token", path: "/", httpOnly: true, secure: true, sameSite },
+    { name: SESSION_COOKIE_NAME, value: "token", path: "/", httpOnly: true, secure: true, sameSite: "Lax" },
   ]);
-  contents.address = `${base}list`;
+  contents.address = `${BASE}list`;
   await syncWebviewSessionCookie(shell);
   await signOut(shell, "logout");
-  await expect.poll(() => contents.loaded).toEqual([base, base]);
+  await expect.poll(() => contents.loaded).toEqual([BASE, BASE]);
   expect(jar.size).toBe(0);
 });
 
@@ -34,12 +28,13 @@ test.each([
   "the web application's cookie signs the desktop in and out (cookie mode: %s)",
   async (useLocalLogin, tokens) => {
     const { shell, jar, cookieChanges, cloudService } = await setUpWebView({ useLocalLogin });
-    jar.set(SESSION_COOKIE_NAME, { name: SESSION_COOKIE_NAME, value: "saved" });
+    const domain = "app.clinic.example";
+    jar.set(SESSION_COOKIE_NAME, { name: SESSION_COOKIE_NAME, domain, value: "saved" });
     await installCloudWebviewCookiePersistence(shell);
     const seen = [cloudService.getSessionToken()];
     for (const [domain, value, removed] of [
       ["other.clinic.example", "foreign", false],
-      [".clinic.example", "new", false],
+      ["app.clinic.example", "new", false],
       ["app.clinic.example", "new", true],
     ] as const) {
       cookieChanges.emit("change", { cookie: { name: SESSION_COOKIE_NAME, domain, value }, removed });
@@ -50,25 +45,37 @@ test.each([
   },
 );
 
+const tokenOf = (email: string, number = 1) =>
+  `header.${Buffer.from(JSON.stringify({ email, number })).toString("base64url")}.signature`;
+const EVA = tokenOf("eva@clinic.example");
+const MAX = tokenOf("max@clinic.example");
+
 test.each([
-  [true, "app.clinic.example", "new"],
-  [true, "ads.example", undefined],
-  [false, "app.clinic.example", undefined],
-])(
-  "a session cookie that the browser blocked is taken over only in cookie mode (%s) and from the web application (%s)",
-  async (useLocalLogin, domain, taken) => {
-    const { jar, contents, cloudService } = await setUpWebView({ useLocalLogin });
-    contents.emit("cookie-blocked", {
-      cookie: { name: SESSION_COOKIE_NAME, domain, value: "new" },
-      removed: false,
-    });
-    await setImmediate();
-    expect([jar.get(SESSION_COOKIE_NAME)?.value, cloudService.getSessionToken()]).toEqual([
-      taken,
-      taken ?? "",
-    ]);
-  },
-);
+  // The desktop's token, the cookie's domain and token, whether the application's own host has set it, whether it is adopted
+  ["a renewed token", EVA, ".clinic.example", tokenOf("eva@clinic.example", 2), false, true],
+  ["another user's token from a neighbouring host", EVA, ".clinic.example", MAX, false, false],
+  ["another user's token", EVA, "app.clinic.example", MAX, true, false],
+  ["an unreadable token from a neighbouring host", EVA, ".clinic.example", "opaque", false, false],
+  ["an unreadable token", "opaque-1", ".clinic.example", "opaque-2", true, true],
+  ["a neighbouring host's token while signed out", "", ".clinic.example", MAX, false, false],
+  ["a sign-in for the whole domain", "", ".clinic.example", MAX, true, true],
+])("a session cookie is adopted only from the same user or as a sign-in: %s", async (...row) => {
+  const [, current, domain, value, isOwn, isAdopted] = row;
+  const { shell, contents, jar, cookieChanges, cloudService } = await setUpWebView(
+    { useLocalLogin: true },
+    current,
+  );
+  await installCloudWebviewCookiePersistence(shell);
+  contents.address = `${BASE}list`;
+  if (isOwn) contents.emit("cookies-set", ["a=1", `${SESSION_COOKIE_NAME}=${value}; Domain=clinic.example`]);
+  const cookie = { name: SESSION_COOKIE_NAME, domain, value };
+  jar.set(SESSION_COOKIE_NAME, cookie);
+  cookieChanges.emit("change", { cookie, removed: false });
+  const expected = isAdopted ? value : "";
+  await expect
+    .poll(() => [cloudService.getSessionToken(), jar.get(SESSION_COOKIE_NAME)?.value ?? ""])
+    .toEqual([expected, expected]);
+});
 
 test("the session token is the first non-empty value in the Set-Cookie lines", () => {
   const lines = ["other=1", "_orbelle_session=; Max-Age=0", "_ORBELLE_session=a.b-c, next=2"];

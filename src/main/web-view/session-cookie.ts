@@ -1,6 +1,7 @@
 // Cookie mode: keeps the web application's session cookie and the desktop's session in step, in both directions.
-import type { CookieChange, Cookies } from "@vistrel/shell";
-import { LOCAL_WEB_HOST, SESSION_COOKIE_NAME } from "../../shared/constants.ts";
+import type { CookieChange, Cookies, StoredCookie } from "@vistrel/shell";
+import { SESSION_COOKIE_NAME } from "../../shared/constants.ts";
+import { userFromClaims } from "../cloud/auth/jwt.ts";
 import { describeEmail } from "../cloud/auth/log-payloads.ts";
 import { clearSentryUser, setSentryUser } from "../foundation/sentry-service.ts";
 import { notifyAuthSessionChanged } from "../runtime/events.ts";
@@ -25,33 +26,67 @@ const warn = (message: string) => (error: unknown) => log.warn(message, { error:
  */
 export async function installCloudWebviewCookiePersistence(shell: CookieHost): Promise<void> {
   if (!usesLocalWebviewSessionCookies()) return;
-  shell.network.cookies.watch(followSessionCookie);
+  shell.network.cookies.watch((change) => followSessionCookie(shell, change));
   if (sharedState.cloudService?.getSessionToken()) void syncWebviewSessionCookie(shell);
   else await syncCloudServiceFromWebviewCookie(shell).catch(warn("Failed to adopt the saved webview cookie"));
 }
 
-const isSessionCookie = ({ cookie }: CookieChange) =>
-  cookie.name === SESSION_COOKIE_NAME && cookieAppliesToCloudWebview(cookie);
+/** The session token that the web application's own host has set last. */
+let announcedToken = "";
 
-function followSessionCookie(change: CookieChange): void {
-  if (!isSessionCookie(change)) return;
-  if (change.removed) signOutAfterCookieRemoval().catch(warn("Failed to sync logout from webview"));
+/** Takes the Set-Cookie lines of the web application's own host. */
+export function noteSessionCookie(lines: readonly string[]): void {
+  announcedToken = extractSessionCookieFromSetCookie(lines) || announcedToken;
+}
+
+function followSessionCookie(shell: CookieHost, { cookie, removed }: CookieChange): void {
+  if (cookie.name !== SESSION_COOKIE_NAME || !cookieAppliesToCloudWebview(cookie)) return;
+  if (removed) signOutAfterCookieRemoval().catch(warn("Failed to sync logout from webview"));
   else {
-    syncCloudServiceFromSessionToken(change.cookie.value, "webview-cookie-change").catch(
+    adoptSessionCookie(shell, cookie, "webview-cookie-change").catch(
       warn("Failed to sync login from webview cookie"),
     );
   }
 }
 
-/** Stores or removes the session cookie in place of the browser, which ignores that of an iframe of another site. */
-export function replaceBlockedSessionCookie(shell: CookieHost, change: CookieChange): void {
-  if (!usesLocalWebviewSessionCookies() || !isSessionCookie(change)) return;
-  // A server may renew the cookie with every response.
-  if (!change.removed && change.cookie.value === sharedState.cloudService?.getSessionToken()) return;
-  if (change.removed) {
-    clearWebviewSessionCookieSilent(shell).catch(warn("Failed to clear session cookie from webview"));
-  } else void setWebviewSessionCookieValue(shell, change.cookie.value, false);
-  followSessionCookie(change);
+/** Signs the desktop in with the cookie, or out if the cookie may belong to somebody else. */
+async function adoptSessionCookie(shell: CookieHost, cookie: StoredCookie, source: string): Promise<void> {
+  if (mayAdopt(cookie)) {
+    await syncCloudServiceFromSessionToken(cookie.value, source);
+    // The browser would also send the older cookie, if only one of them is for the whole domain.
+    if ((await storedSessionCookies(shell)).length > 1)
+      await setWebviewSessionCookieValue(shell, cookie.value, false);
+    return;
+  }
+  log.warn("Refused a session cookie of another user", { source, domain: cookie.domain });
+  const cloud = sharedState.cloudService;
+  if (!cloud?.getSession().authenticated) {
+    await clearWebviewSessionCookieSilent(shell);
+    return;
+  }
+  await cloud.logout();
+  clearSentryUser();
+  notifyAuthSessionChanged(source);
+  await clearWebviewSessionCookie(shell);
+}
+
+/**
+ * Any host of a domain can set a cookie for the whole domain. The desktop must not follow it to another account, in
+ * which new photos would end.
+ */
+function mayAdopt({ domain, value }: StoredCookie): boolean {
+  const cloud = sharedState.cloudService;
+  const token = cloud?.getSession().authenticated ? cloud.getSessionToken() : "";
+  if (value === token) return true;
+  const [currentUser, user] = [userIdOf(token), userIdOf(value)];
+  if (currentUser && user) return user === currentUser;
+  return !domain.startsWith(".") || value === announcedToken;
+}
+
+/** Empty if the token does not name its user. */
+function userIdOf(token: string): string {
+  const { sub, email } = userFromClaims(token);
+  return sub || email;
 }
 
 async function signOutAfterCookieRemoval(): Promise<void> {
@@ -64,10 +99,14 @@ async function signOutAfterCookieRemoval(): Promise<void> {
 }
 
 async function syncCloudServiceFromWebviewCookie(shell: CookieHost): Promise<void> {
+  const [cookie] = await storedSessionCookies(shell);
+  if (cookie) await adoptSessionCookie(shell, cookie, "startup-webview-cookie");
+}
+
+async function storedSessionCookies(shell: CookieHost): Promise<StoredCookie[]> {
   const base = cloudWebviewBaseUrl();
   const cookies = base ? await shell.network.cookies.get(base) : [];
-  const token = cookies.find(({ name }) => name === SESSION_COOKIE_NAME)?.value ?? "";
-  await syncCloudServiceFromSessionToken(token, "startup-webview-cookie");
+  return cookies.filter(({ name }) => name === SESSION_COOKIE_NAME);
 }
 
 /** Signs the desktop in with a token that the web application obtained. */
@@ -93,13 +132,14 @@ export async function setWebviewSessionCookieValue(
   const value = token.trim();
   if (!base || !value) return;
   log.info("Setting webview session cookie", { base, tokenLength: value.length, reload });
-  // The web view is an iframe. Unless it shares the page's site, the browser sends it only SameSite=None cookies,
-  // which must be Secure. The browser sends those to a trusted http origin too.
-  const sameSite = new URL(base).hostname === LOCAL_WEB_HOST ? "Lax" : "None";
+  const { cookies } = shell.network;
   try {
-    const attributes = { path: "/", httpOnly: true, secure: true, sameSite } as const;
-    const cookie = { name: SESSION_COOKIE_NAME, value, ...attributes };
-    await shell.network.cookies.set(base, cookie);
+    const stored = await storedSessionCookies(shell);
+    if (stored.length !== 1 || stored[0]?.value !== value) {
+      await cookies.remove(base, SESSION_COOKIE_NAME);
+      const attributes = { path: "/", httpOnly: true, secure: true, sameSite: "Lax" } as const;
+      await cookies.set(base, { name: SESSION_COOKIE_NAME, value, ...attributes });
+    }
     if (reload) reloadRegisteredCloudWebviews();
   } catch (error) {
     warn("Failed to set session cookie in webview")(error);

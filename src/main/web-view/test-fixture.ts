@@ -68,7 +68,7 @@ export async function setUpWebView(config: Partial<AppConfig> = {}, initialToken
     mainWindow: { contents: { send: sendToPage } },
   });
 
-  const jar = new Map<string, Cookie>();
+  const jar = new Map<string, Cookie & { domain?: string }>();
   const cookieChanges = new EventEmitter<{ change: [CookieChange] }>();
   const cookies = {
     get: async () => [...jar.values()],

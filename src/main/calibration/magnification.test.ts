@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { Microscope, openCameraService } from "../../../test/microscope.ts";
+import { type FakeDevice, Microscope, MODES, openCameraService } from "../../../test/microscope.ts";
 import { fakeVendorSdks, statusWord } from "../../../test/vendor-sdks.ts";
 import type { CalibrationSaveRequest } from "../../shared/contract/calibration.ts";
 import { AppSettingsStore } from "../foundation/settings/app-settings.ts";
@@ -100,9 +100,6 @@ test("a Dino-Lite uses a profile only without a reading, and remembers the user'
   choose(NONE);
   expect(state()).toEqual([null, 7.8]);
   readings.amr = 0;
-  expect(state()).toEqual([mine, 7]);
-
-  choose(null);
   expect(state()).toEqual([NONE, null]);
   await open();
   expect(state()).toEqual([NONE, null]);
@@ -129,10 +126,59 @@ test("no default contradicts the last reading of a Dino-Lite, but a new choice m
   await open(1);
   await open();
   expect(state()).toEqual([DINO_220X, 1.7901]);
-  readings.amr = 50;
-  expect(state()).toEqual([null, 7.8]);
+  readings.amr = 200;
+  expect(state()).toEqual([null, 1.95]);
   readings.amr = 0;
-  expect(state()).toEqual([DINO_50X, 7.2359]);
+  expect(state()).toEqual([DINO_200X, 1.9541]);
+});
+
+test("no default replaces the scale of a Dino-Lite whose field of view differs from the profile's", async () => {
+  const { open, state, native, readings } = setUp("Dino-Lite", 1280, 1024);
+  native.dinoLiteGetFovx = () => 5.5;
+  readings.amr = 50;
+  await open();
+  expect(state()).toEqual([null, 5.5]);
+  native.dinoLiteGetFovx = () => 0;
+  expect(state()).toEqual([NONE, null]);
+  readings.amr = 0;
+  expect(state()).toEqual([NONE, null]);
+});
+
+test("two microscopes of one model never take each other's scale", async () => {
+  const first = { id: DEVICE_ID, name: "Microscope", formats: [MODES.yuy2] };
+  const second = { ...first, id: DEVICE_ID.replace("#1", "#2") };
+  const { service, native, state, choose, save, root } = setUp("Microscope");
+  const connect = async (...devices: FakeDevice[]) => {
+    native.devices = devices;
+    await service.listCameras();
+  };
+  const scaleOf = async ({ id }: FakeDevice) => {
+    const index = native.devices.findIndex((device) => device.id === id);
+    await service.selectCamera({ key: `${id}::${index}` });
+    return state()[1];
+  };
+  await connect(first);
+  await scaleOf(first);
+  const at200x = save(2);
+  const at50x = save(8, { magnification: 50 });
+  expect(await scaleOf(first)).toBe(8);
+
+  // The profile could have been chosen for either of them.
+  await connect(first, second);
+  expect([await scaleOf(first), await scaleOf(second)]).toEqual([null, null]);
+  choose(at200x);
+  await scaleOf(first);
+  choose(at50x);
+  expect([await scaleOf(second), await scaleOf(first)]).toEqual([2, 8]);
+  await connect(second);
+  expect(await scaleOf(second)).toBe(2);
+  choose(null);
+  await connect(second, first);
+  expect([await scaleOf(second), await scaleOf(first)]).toEqual([null, 8]);
+
+  const restarted = setUp("Microscope", 1920, 1080, root);
+  await restarted.open();
+  expect(restarted.state()).toEqual([at50x, 8]);
 });
 
 test("a G-Scope whose status read starts to fail uses no profile until it recovers", async () => {

@@ -41,7 +41,9 @@ interface Needs extends Pick<CameraCore, "open" | "events"> {
 
 interface LastReading {
   readonly magnification: number;
-  /** The profiles that the user has chosen since then, while the device reported no magnification. */
+  /** Null if the device reported a magnification without a scale. */
+  readonly wholeWidthMillimeters: number | null;
+  /** The profiles that the user has chosen since then, while the device reported no scale. */
   readonly chosenSince: Set<string>;
 }
 
@@ -177,8 +179,14 @@ export class Magnification implements CameraScale {
     const { sample, reading } = this.#readDevice(camera, size, givenSample);
     const automatic = hasAutomaticScale(reading);
     const magnification = reading?.magnification ?? null;
-    if (magnification !== null) {
-      this.#lastReadings.set(camera.deviceId, { magnification, chosenSince: new Set() });
+    // A Dino-Lite whose field of view cannot be read any more keeps the width that it had.
+    if (magnification !== null && (automatic || sample)) {
+      const { wholeWidthMillimeters } = reading!;
+      this.#lastReadings.set(camera.deviceId, {
+        magnification,
+        wholeWidthMillimeters,
+        chosenSince: new Set(),
+      });
     }
     const lastReading = this.#lastReadings.get(camera.deviceId);
     const references = this.#referencesFor(size);
@@ -190,7 +198,9 @@ export class Magnification implements CameraScale {
       (reference) =>
         !lastReading ||
         lastReading.chosenSince.has(reference.id) ||
-        (!statusLost && magnificationsMatch(reference.magnification, lastReading.magnification)),
+        (!statusLost &&
+          magnificationsMatch(reference.magnification, lastReading.magnification) &&
+          (automatic || hasWidth(reference, lastReading.wholeWidthMillimeters))),
     );
     const findTrusted = (id: string | null) => trusted.find((reference) => reference.id === id) ?? null;
     const recommended = findRecommendedCalibrationFromReferences(
@@ -210,6 +220,7 @@ export class Magnification implements CameraScale {
     if (appliedTo !== automatic) {
       this.#calibrationDefaultAvailabilityByKey.set(stored.key, automatic);
       if (appliedTo !== undefined || automatic || lastChosen) stored.set(defaultId);
+      if (camera.sameModelConnected) remembered.set(remembered.get());
       // A Dino-Lite's reading has dropped out. After a restart, nothing else would show that this profile is outdated.
       if (appliedTo && !sample && !lastChosen) remembered.set(null);
     }
@@ -275,6 +286,12 @@ export class Magnification implements CameraScale {
     const key = "dinoWarningIntegrationDegraded";
     events.emitCameraStatus("warning", VENDOR_TEXTS[key], false, camera, key);
   }
+}
+
+/** Models differ in their field of view at the same magnification. A difference of 1 % is within a drawn line's error. */
+function hasWidth(reference: CalibrationReference, millimeters: number | null): boolean {
+  const width = imageWidthMillimeters(reference) ?? 0;
+  return millimeters === null || Math.abs(width / millimeters - 1) < 0.01;
 }
 
 /** All references when the magnification is not known. */

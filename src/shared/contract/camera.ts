@@ -29,6 +29,8 @@ export interface CameraDescriptor {
   preferredFormat?: CameraFormat;
   wifi?: { host: string; protocol: string; networkId: string };
   simulated?: boolean;
+  /** Another connected camera has the same USB IDs and name. */
+  sameModelConnected?: boolean;
 }
 
 export interface CameraSelectionRequest {

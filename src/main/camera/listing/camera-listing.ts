@@ -5,6 +5,7 @@ import type {
   CameraScanDiagnostics,
   CameraType,
 } from "../../../shared/contract/camera.ts";
+import { normalizeDeviceId } from "../../../shared/device-id.ts";
 import {
   MAX_CAMERA_FRAME_DIMENSION,
   MAX_CAMERA_FRAME_PIXELS,
@@ -54,6 +55,11 @@ export function bestFormat(
   const preferredResolutions = type === "CAPILLAROSCOPE" ? CAPILLAROSCOPE_PREFERRED_RESOLUTIONS : [];
   return bestCameraFormat(formats, { preferredResolutions, preferNativeYuv });
 }
+
+const isSameModel = (one: CameraDescriptor, other: CameraDescriptor) =>
+  one !== other &&
+  one.deviceName === other.deviceName &&
+  normalizeDeviceId(one.deviceId) === normalizeDeviceId(other.deviceId);
 
 interface Needs {
   readonly native: CaptureLayer;
@@ -112,6 +118,8 @@ export class CameraListing {
         log.warn(`Skipping device index ${index}`, describeError(error));
       }
     }
+    for (const camera of cameras)
+      camera.sameModelConnected = cameras.some((other) => isSameModel(camera, other));
     this.availableCameras = sortCameras(cameras);
     vendor.recordGenericCameraScan(this.availableCameras);
     await vendor.refreshNativeDeviceCaches();

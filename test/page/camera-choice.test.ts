@@ -85,6 +85,20 @@ describe("camera selection", () => {
     expect(await chosen()).toBe("camera-1");
   });
 
+  it("keeps the user's microscope when its key changes with the list", async () => {
+    const own = { ...microscope, key: "own::1", deviceId: "own" };
+    const { page, answers, requests, chosen } = await openWith([microscope, own]);
+    await page.locator("#cameraSelect").selectOption("own::1");
+    await page.locator("#resolutionSelect").selectOption("640x480");
+    await expect.poll(requests).toHaveLength(3);
+    for (const key of ["own::2", "own::0"]) {
+      answers.listCameras = [{ ...microscope, key: "new", deviceId: "new" }, microscope, { ...own, key }];
+      await page.locator("#refreshCamerasButton").click();
+      await expect.poll(() => requests().at(-1)).toMatchObject({ key, width: 640 });
+      expect(await chosen()).toBe(key);
+    }
+  });
+
   it("replaces simulated microscopes with a real one, even if the user chose them", async () => {
     const simulated = { ...microscope, simulated: true };
     const simulatedWifi = { ...wifi, key: "wifi-2", simulated: true };

@@ -1,7 +1,7 @@
 import { DEFAULT_SETTINGS } from "../../shared/default-settings.ts";
 import { applyNoCameraDiagnostics } from "../camera/list.ts";
 import { selectCurrentCamera } from "../camera/opening.ts";
-import { populateCameraSelect } from "../camera/selects.ts";
+import { populateCameraSelect, rememberManualSelection } from "../camera/selects.ts";
 import { refreshWifiCameraList } from "../camera/wifi.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
 import { resumeDirectUploads } from "../capture/direct-upload.ts";
@@ -40,6 +40,8 @@ async function bootstrap() {
     state.appVersion = safeString(record.appVersion) || "dev";
     state.nativeDiagnostics = record.diagnostics?.nativeDiagnostics ?? null;
     state.cameras = record.cameras ?? [];
+    state.selectedCameraKey = record.selectedCameraKey ?? null;
+    rememberManualSelection();
     state.captures = record.session?.captures ?? [];
     if (record.position) returnToPosition(record.position);
     else selectFirstPosition();

@@ -9,7 +9,7 @@ import { hideCameraNotice, setCameraStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 import { beginCameraChange, selectCurrentCamera, showCameraError } from "./opening.ts";
-import { isWifi, populateCameraSelect } from "./selects.ts";
+import { followCamera, isWifi, populateCameraSelect } from "./selects.ts";
 import { dropRunningProbe, refreshWifiCameraList } from "./wifi.ts";
 
 /** Lists the cameras again and reopens the selected one. */
@@ -20,7 +20,9 @@ export async function refreshCameraList() {
     const cameras = unwrapResult(await OrbelleDesktopAPI.listCameras());
     const diagnostics = unwrapResult(await OrbelleDesktopAPI.getCameraDiagnostics());
     if (generation !== state.cameraSelectionGeneration) return;
+    const selected = currentSelectedCamera();
     state.cameras = cameras.filter((camera) => !isWifi(camera) || dom.includeWifiCamerasToggle.checked);
+    if (selected) followCamera(selected);
     state.nativeDiagnostics = diagnostics.nativeDiagnostics ?? null;
     populateCameraSelect();
     if (state.cameras.length === 0) {

@@ -18,6 +18,15 @@ export function rememberManualSelection() {
   manuallySelectedCameraKey = state.selectedCameraKey;
 }
 
+/** Keeps a camera selected in a new list. Its key changes when others are plugged in or out, its device ID does not. */
+export function followCamera({ key, deviceId }: CameraDescriptor) {
+  const isListed = state.cameras.some((camera) => camera.key === key);
+  const moved = state.cameras.find((camera) => camera.deviceId === deviceId);
+  if (isListed || !moved) return;
+  if (isManuallySelected(key)) manuallySelectedCameraKey = moved.key;
+  state.selectedCameraKey = moved.key;
+}
+
 export const sizeKey = ({ width, height }: { width: number; height: number }) => `${width}x${height}`;
 const frameRate = (format: CameraFormat) => (Number.isFinite(format.frameRate) ? format.frameRate : 0);
 export const isWifi = (camera: CameraDescriptor) => camera.source === "wifi";

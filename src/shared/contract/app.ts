@@ -23,8 +23,9 @@ export interface AppBootstrapData {
   diagnostics: CameraServiceDiagnostics;
   cameras: CameraDescriptor[];
   session: SessionInfo;
-  /** Set when the page starts again after a crash. */
+  /** Set when the page starts again after a crash, as is the key of the camera that was open. */
   position: CapturePosition | null;
+  selectedCameraKey: string | null;
   appVersion: string;
   httpUserAgent: string;
   config: AppConfig;

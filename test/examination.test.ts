@@ -78,3 +78,22 @@ test("an examination: take photos, delete one, start a new session, minimize and
   expect(readdirSync(folder)).toEqual([kept.fileName]);
   expect(readdirSync(clinic)).toHaveLength(2);
 });
+
+test("after a crash of the page, the next photo follows the last one, with the same microscope", async () => {
+  const devices = ["First", "Second"].map((name) => ({ name, modes: ["640x480@30 YUY2"] }));
+  const program = await startProgram({
+    env: { FRAMEKIT_SIMULATION: JSON.stringify({ devices }) },
+    settings: { captureReviewSeconds: 5 },
+  });
+  onTestFinished(program.stop);
+  const { page } = program;
+  await waitForLivePicture(page);
+  await page.locator("#cameraSelect").selectOption({ label: "Second" });
+  await waitForLivePicture(page);
+  await takePhoto(page);
+  // During the photo's review.
+  await page.reload();
+  await waitForLivePicture(page);
+  const next = await takePhoto(page);
+  expect(next.metadata).toMatchObject({ finger: "L2", fingerSector: "B", deviceName: "Second" });
+});

@@ -62,6 +62,22 @@ it("uploads photos one at a time, goes on after a failure, and retries on reques
   expect(uploads).toMatchObject(["new-1", "new-2", "new-1"].map((captureId) => ({ ...sent, captureId })));
 });
 
+it("shows an unsaved photo on Finish; after its retry, the next photo is taken where the examination was", async () => {
+  const { page, upload, answers, read } = await editSubmission({
+    settings: { autoAdvancePhotos: true },
+  });
+  await page.locator("#captureButton").click();
+  (await upload(0)).fail(new Error("Gone"));
+  await page.keyboard.press("F6");
+  await expect.poll(read).toMatchObject({ position: "R4/C" });
+  answers.showConfirmDialog = false;
+  await page.getByRole("button", { name: "Finish" }).click();
+  await expect.poll(read).toMatchObject({ position: "R3/B", live: false });
+  await page.getByRole("button", { name: "Retry: new-1.jpeg" }).click();
+  (await upload(1)).release();
+  await expect.poll(read).toMatchObject({ position: "R4/C", live: true });
+});
+
 describe("when the web application opens another patient", () => {
   it("photos that are being taken or are queued still go to the first patient", async () => {
     const { page, takePhoto, upload, uploads, emit, answers, context, asked } = await editSubmission();

@@ -73,6 +73,25 @@ describe("removing", () => {
     expect(asked("showConfirmDialog")[0]).toEqual({ title, message });
   });
 
+  it.each([
+    [["L2/B"], "L2/C"],
+    [["L2/B", "L2/A"], "L2/B"],
+  ])(
+    "opened photos shows their neighbours (%j), but Back To Live returns to %s",
+    async (neighbours, last) => {
+      const { page, read } = await openMicroscopePage({ captures: structuredClone(captures) });
+      await page.keyboard.press("F3");
+      await page.keyboard.press("F3");
+      await page.locator(".capture-card").click();
+      for (const position of neighbours) {
+        await page.locator("#removePhotoButton").click();
+        await expect.poll(read).toMatchObject({ position, live: false });
+      }
+      await page.locator("#backToLiveButton").click();
+      expect(await read()).toMatchObject({ position: last, live: true });
+    },
+  );
+
   it("a photo during its review keeps the position for a retake; declining resumes the review", async () => {
     const { page, read, session, answers, asked } = await openMicroscopePage({
       captures: structuredClone(captures.slice(1)),

@@ -50,6 +50,24 @@ describe("a photo", () => {
   });
 
   it.each([
+    ["Refresh Cameras", "#refreshCamerasButton", "L2/B"],
+    ["another resolution", "#resolutionSelect", "L2/B"],
+    ["a look at the cloud tab", "#modeCloudTab", "L2/B"],
+    ["the list of videos", "[data-capture-media-filter='videos']", "L2/B"],
+    ["Back To Live", "#backToLiveButton", "L2/A"],
+    ["switching auto-advance off", "#autoAdvanceToggle", "L2/A"],
+  ])("whose review ends early is followed by the right position (%s)", async (_, control, next) => {
+    const { page, read } = await openMicroscopePage({ answers: { listCameras: [camera] } });
+    await page.keyboard.press("F4");
+    await expect.poll(read).toMatchObject({ position: "L2/A", live: false });
+    if (control === "#resolutionSelect") await page.locator(control).dispatchEvent("change");
+    else await page.locator(control).click();
+    const later = () => page.clock.runFor(1000).then(read);
+    await expect.poll(later).toMatchObject({ live: true });
+    expect(await read()).toMatchObject({ position: next });
+  });
+
+  it.each([
     ["a position", "F6", { position: "L3/A", live: true }],
     ["a capture", "Enter", { position: "L2/A", live: false }],
   ])("keeps the selection when %s was chosen during the capture", async (_, key, place) => {
@@ -182,6 +200,20 @@ describe("a countdown", () => {
     await expect.poll(read).toMatchObject({ status: "No active camera to capture" });
     expect(asked("capturePhoto")).toEqual([]);
   });
+});
+
+it("a stored photo without a sector, or of a hidden one, adds no step to auto-advance", async () => {
+  const { page, session, read } = await openMicroscopePage({
+    captures: [capture("unknown", "L2/NONE"), capture("hidden", "L3/C")],
+    settings: { captureReviewSeconds: 0, sectorsToShow: ["A", "B"] },
+  });
+  for (let photo = 3; photo <= 6; photo += 1) {
+    await page.keyboard.press("F4");
+    await expect.poll(() => session.captures.length).toBe(photo);
+    await page.locator("#captureButton:enabled").waitFor();
+  }
+  const walk = session.captures.slice(2).map(({ metadata }) => `${metadata.finger}/${metadata.fingerSector}`);
+  expect([...walk, (await read()).position]).toEqual(["L2/A", "L2/B", "L3/A", "L3/B", "L4/A"]);
 });
 
 it.each([

@@ -24,12 +24,13 @@ it("starts without an error, every registered element in its place, and opens th
 const at = (finger: "L2" | "R3", fingerSector: "B") => ({ finger, fingerSector });
 
 it.each([
-  ["a new examination starts at the first position", null, "L2/ABCD"],
-  ["an examination goes on where it was before a crash", at("R3", "B"), "R3/B"],
-  ["a crash during a photo's review does not repeat the photo's position", at("L2", "B"), "L2/C"],
-])("%s", async (_, position, expected) => {
+  ["a new examination starts with the panoramic views if they come first", null, "L2/ABCD", true],
+  ["a new examination starts at sector A otherwise", null, "L2/A", false],
+  ["an examination goes on where it was before a crash", at("R3", "B"), "R3/B", true],
+  ["a crash during a photo's review does not repeat the photo's position", at("L2", "B"), "L2/C", true],
+])("%s", async (_, position, expected, autoAdvancePhotosFirstPanoramic) => {
   const captures = position ? [capture("latest", "L2/B")] : [];
-  const panoramic = { sectorsToShow: ["ABCD", "A", "B", "C"], autoAdvancePhotosFirstPanoramic: true };
+  const panoramic = { sectorsToShow: ["ABCD", "A", "B", "C"], autoAdvancePhotosFirstPanoramic };
   const { page } = await openPage({
     answers: {
       bootstrap: {

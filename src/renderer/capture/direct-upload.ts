@@ -10,7 +10,12 @@ import { uploadCapture } from "./capture-upload.ts";
 import { renderCaptures } from "./gallery.ts";
 import { advanceFingerSector } from "./navigation.ts";
 import { refreshSelectors, renderPosition } from "./selectors.ts";
-import { backToLiveViewer, currentCaptureReviewMilliseconds, showCaptureInViewer } from "./viewing.ts";
+import {
+  backToLiveViewer,
+  currentCaptureReviewMilliseconds,
+  getAfterViewing,
+  showCaptureInViewer,
+} from "./viewing.ts";
 
 /** Settles when the last queued upload has ended. */
 let queueTail: Promise<unknown> = Promise.resolve();
@@ -103,17 +108,21 @@ export async function resumeDirectUploads() {
   refreshSelectors();
 }
 
-/** After a successful retry of the viewed photo, the examination continues as it does after a new photo. */
+/**
+ * After a successful retry of the viewed photo, the examination continues as it does after a new photo, or where it was
+ * when the program opened this one.
+ */
 export async function retryCaptureUpload(capture: PageCapture) {
   if (capture.uploadStatus !== "failed" || withdrawn.has(capture)) return;
   void OrbelleDesktopAPI.retryProxyAuthentication();
   const uploaded = await queueCaptureUpload(capture);
   if (uploaded && state.settings.autoAdvancePhotos && state.selectedCaptureId === capture.id) {
     const autoResumeMs = currentCaptureReviewMilliseconds();
-    if (autoResumeMs > 0) showCaptureInViewer(capture, { autoResumeMs, onResume: advanceFingerSector });
+    const onResume = getAfterViewing() ?? advanceFingerSector;
+    if (autoResumeMs > 0) showCaptureInViewer(capture, { autoResumeMs, onResume });
     else {
       backToLiveViewer();
-      advanceFingerSector();
+      onResume();
     }
   }
   refreshSelectors();

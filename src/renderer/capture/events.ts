@@ -17,7 +17,7 @@ import {
   openExistingSessionFromUi,
   startNewSessionFromUi,
 } from "./session-actions.ts";
-import { backToLiveViewer } from "./viewing.ts";
+import { backToLiveFromUi } from "./viewing.ts";
 
 async function changeAutoAdvance() {
   const box = dom.autoAdvanceToggle;
@@ -62,7 +62,7 @@ export function registerCaptureEvents() {
   dom.previousReviewImageButton.addEventListener("click", () => navigateReviewImages(-1));
   dom.nextReviewImageButton.addEventListener("click", () => navigateReviewImages(1));
   dom.removePhotoButton.addEventListener("click", () => void removeSelectedCapture());
-  dom.backToLiveButton.addEventListener("click", backToLiveViewer);
+  dom.backToLiveButton.addEventListener("click", backToLiveFromUi);
   dom.autoAdvanceToggle.addEventListener("change", () => void changeAutoAdvance());
   dom.openExistingSessionButton.addEventListener("click", () => void openExistingSessionFromUi());
   dom.openCurrentSessionFolderButton.addEventListener("click", () => void openCurrentSessionFolderFromUi());

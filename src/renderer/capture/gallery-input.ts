@@ -6,7 +6,7 @@ import { removeSelectedCapture } from "./removal.ts";
 import { captureReviewKey, currentReviewImageKey, remoteReviewKey } from "./review-order.ts";
 import { getCapturesForSelection } from "./sectors.ts";
 import { setCaptureMediaFilter } from "./selectors.ts";
-import { backToLiveViewer, showCaptureInViewer, showRemoteImageInViewer } from "./viewing.ts";
+import { backToLiveFromUi, showCaptureInViewer, showRemoteImageInViewer } from "./viewing.ts";
 
 const closest = (target: EventTarget | null, selector: string) =>
   target instanceof Element ? target.closest<HTMLElement>(selector) : null;
@@ -22,7 +22,7 @@ function itemOf({ dataset: { key } }: HTMLElement) {
 /** Shows the card's item, or returns to the live picture if that item is already shown. */
 function openCard(card: HTMLElement) {
   const { capture, image } = itemOf(card);
-  if (card.dataset.key === currentReviewImageKey()) backToLiveViewer();
+  if (card.dataset.key === currentReviewImageKey()) backToLiveFromUi();
   else if (capture) showCaptureInViewer(capture);
   else if (image) showRemoteImageInViewer(image);
 }

@@ -2,9 +2,14 @@ import type { CapturePosition } from "../../shared/contract/index.ts";
 import { ALL_SECTORS, FINGERS, state } from "../core/state.ts";
 import { captureIsVideo } from "./captured-media.ts";
 import { currentReviewImageKey, type ReviewImageItem, reviewImagesInOrder } from "./review-order.ts";
-import { autoAdvanceOrder, visibleSectors } from "./sectors.ts";
+import { autoAdvanceOrder, firstSector, sectorsToPhotograph, visibleSectors } from "./sectors.ts";
 import { refreshSelectors, renderPosition } from "./selectors.ts";
-import { backToLiveViewer, showCaptureInViewer, showRemoteImageInViewer } from "./viewing.ts";
+import {
+  backToLiveViewer,
+  setAfterViewing,
+  showCaptureInViewer,
+  showRemoteImageInViewer,
+} from "./viewing.ts";
 
 type Direction = 1 | -1;
 
@@ -26,13 +31,22 @@ export function navigateReviewImages(direction: Direction) {
   if (item) showReviewImageItem(item);
 }
 
-/** Shows the first of these items that still exists; false when none does. */
+/**
+ * Shows the first of these items that still exists; false when none does. The program opens it, not the user: the
+ * next photo is still taken at the position that is selected now.
+ */
 export function showFirstAvailableReviewItem(keys: readonly string[]): boolean {
   const items = reviewImagesInOrder();
   const key = keys.find((candidate) => items.some((item) => item.key === candidate));
   const item = items.find((candidate) => candidate.key === key);
-  if (item) showReviewImageItem(item);
-  return item !== undefined;
+  if (!item) return false;
+  const { selectedFinger, selectedSector } = state;
+  showReviewImageItem(item);
+  setAfterViewing(() => {
+    Object.assign(state, { selectedFinger, selectedSector });
+    refreshSelectors();
+  });
+  return true;
 }
 
 /** After a removal, shows a neighbour of the removed item, or else the live picture. */
@@ -76,15 +90,15 @@ export const goToNextSector = () => moveSector(1);
 export const goToPreviousFinger = () => moveFinger(-1);
 export const goToNextFinger = () => moveFinger(1);
 
-/** The position at which every examination starts. Photos without a sector are an exception, so "NONE" is skipped. */
+/** The position at which every examination starts. */
 export function selectFirstPosition() {
   state.selectedFinger = FINGERS[0];
-  state.selectedSector = autoAdvanceOrder().find((sector) => sector !== "NONE") ?? "NONE";
+  state.selectedSector = firstSector();
 }
 
 /** Selects the position of the next photo. Stops at the last position. */
 export function advanceFingerSector() {
-  const order = autoAdvanceOrder();
+  const order = sectorsToPhotograph();
   const panoramicFirst = state.settings.autoAdvancePhotosFirstPanoramic;
   const isFullNail = panoramicFirst && state.selectedSector === "ABCD";
   if (!order.includes(state.selectedSector)) return;

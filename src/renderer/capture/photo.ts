@@ -87,6 +87,11 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
   }
 }
 
+/** The user may switch auto-advance off during a photo's review. */
+function advanceUnlessSwitchedOff() {
+  if (state.settings.autoAdvancePhotos) advanceFingerSector();
+}
+
 async function requestPhoto() {
   // Sent with the request: the photo belongs to the patient whose submission is open at this moment.
   const remoteSubmissionId = activeCaptureSubmissionId();
@@ -117,7 +122,7 @@ async function requestPhoto() {
     showReview(photo, autoResumeMs, advanceAfterReview) {
       showCaptureInViewer(photo, {
         autoResumeMs,
-        onResume: advanceAfterReview ? advanceFingerSector : undefined,
+        onResume: advanceAfterReview ? advanceUnlessSwitchedOff : undefined,
       });
       refreshSelectors({ renderCaptureList: false });
     },

@@ -45,6 +45,23 @@ export function autoAdvanceOrder(): FingerSector[] {
   return ["ABCD", ...sectors.filter((sector) => sector !== "ABCD")];
 }
 
+/**
+ * The sectors that auto-advance photographs, in its order: those chosen in Settings, and the selected one. A stored
+ * photo of another sector, or of none, only adds a button.
+ */
+export function sectorsToPhotograph(): FingerSector[] {
+  const chosen = new Set([...configuredVisibleSectors(), state.selectedSector]);
+  return autoAdvanceOrder().filter((sector) => chosen.has(sector));
+}
+
+/** The sector at which every examination starts: not "?", and the whole nail only if panoramic views come first. */
+export function firstSector(): FingerSector {
+  const chosen = configuredVisibleSectors();
+  const order = autoAdvanceOrder().filter((sector) => chosen.includes(sector));
+  const later = state.settings.autoAdvancePhotosFirstPanoramic ? ["NONE"] : ["NONE", "ABCD"];
+  return order.find((sector) => !later.includes(sector)) ?? order.at(-1)!;
+}
+
 /** A video whose finger or sector has no button is listed at every finger or sector, so that it can be reached. */
 export function getCapturesForSelection(): PageCapture[] {
   const sectors = visibleSectors();

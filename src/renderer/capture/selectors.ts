@@ -18,9 +18,9 @@ import {
   remoteImageSector,
 } from "./captured-media.ts";
 import { renderCaptures } from "./gallery.ts";
-import { getCapturesForSelection, visibleSectors } from "./sectors.ts";
+import { firstSector, getCapturesForSelection, visibleSectors } from "./sectors.ts";
 import { updateCapillaroscopyContext } from "./submission-context.ts";
-import { backToLiveViewer } from "./viewing.ts";
+import { backToLiveViewer, leaveViewer } from "./viewing.ts";
 
 interface SelectorButton {
   code: string;
@@ -87,7 +87,7 @@ function buildFingerButtons(slots = buildAcquisitionCoachSlots()) {
 function buildSectorButtons(slots = buildAcquisitionCoachSlots()) {
   const sectors = visibleSectors();
   const finger = state.selectedFinger;
-  if (!sectors.includes(state.selectedSector)) state.selectedSector = sectors[0] ?? "A";
+  if (!sectors.includes(state.selectedSector)) state.selectedSector = firstSector();
   const button = (sector: FingerSector) =>
     selectorButton({
       code: sector,
@@ -161,5 +161,6 @@ export function refreshSelectors({ renderCaptureList = true } = {}) {
 export function setCaptureMediaFilter(filter: MediaFilter) {
   if (filter === state.captureMediaFilter) return;
   state.captureMediaFilter = filter;
+  if (isViewedItemElsewhere()) leaveViewer();
   refreshSelectors();
 }

@@ -1,5 +1,6 @@
-import type { CaptureRequest } from "../../../shared/contract/index.ts";
+import type { CapturePosition, CaptureRequest } from "../../../shared/contract/index.ts";
 import { requireServices } from "../../runtime/services.ts";
+import { sharedState } from "../../runtime/state.ts";
 import type { Handlers } from "../gate.ts";
 
 const capture = () => requireServices().camera.capture;
@@ -15,6 +16,9 @@ export function captureHandlers() {
         triggerQualityAssessment: request?.triggerQualityAssessment ?? null,
         destination: request?.destination,
       };
+      // The page sends its position only when that changes, so it has not sent the one at which it started.
+      const { finger, fingerSector } = photo;
+      sharedState.capturePosition = { finger, fingerSector } as CapturePosition;
       return camera.capture.photos.capturePhoto(photo, (saved) => cloud.pendingUploads.add(saved));
     },
     "camera:recording-start": (options) => capture().video.startVideoRecording(options),

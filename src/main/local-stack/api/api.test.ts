@@ -80,7 +80,7 @@ test("a template in the arguments becomes the runtime configuration", () => {
   expect(first).toMatchObject({
     port: 7001,
     own: true,
-    databaseJdbcUrl: `jdbc:postgresql://127.0.0.1:7002/clinic?user=vistrel_owner&password=${settings.credentials.password}`,
+    databaseJdbcUrl: `jdbc:postgresql://127.0.0.1:7002/clinic?user=vistrel&password=${settings.credentials.password}`,
     models: [{ modelPath: join(folder, "models/v2/a.zip#net.onnx") }],
   });
   expect(first.objectStorageConfig).not.toEqual(second.objectStorageConfig);

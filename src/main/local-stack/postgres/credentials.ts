@@ -2,23 +2,23 @@ import { randomBytes } from "node:crypto";
 import { APP_DEFAULT_DATABASE, APP_DEFAULT_USER, LOCAL_HOST } from "../../../shared/constants.ts";
 
 export interface PostgresCredentials {
-  /** The cluster's superuser. Nobody can log in with it: see roles.ts. */
-  superuser: string;
   /** Owns the database, and is the role that the API and the backup tools log in with. */
   user: string;
   database: string;
   /** New at every start of the program, and never stored. */
   password: string;
+  /** Of the role that loads an archive. */
+  restorePassword: string;
 }
 
 /** None of the values can contain a quote, so they are safe inside SQL quotes. */
 export function createCredentials(configuredUser: string, database: string): PostgresCredentials {
-  const superuser = sanitizeDatabaseIdentifier(configuredUser, APP_DEFAULT_USER);
+  const createPassword = () => randomBytes(24).toString("base64url");
   return {
-    superuser,
-    user: `${superuser}_owner`,
+    user: sanitizeDatabaseIdentifier(configuredUser, APP_DEFAULT_USER),
     database: sanitizeDatabaseIdentifier(database, APP_DEFAULT_DATABASE),
-    password: randomBytes(24).toString("base64url"),
+    password: createPassword(),
+    restorePassword: createPassword(),
   };
 }
 

@@ -16,7 +16,7 @@ import {
   untilServerExits,
   watchServer,
 } from "./postmaster.ts";
-import { prepareOwner, takeOverDatabase } from "./roles.ts";
+import { prepareRoles, RESTORE_ROLE, SUPERUSER, takeOverDatabase } from "./roles.ts";
 import {
   type CommandOptions,
   parsePostgresMajorVersion,
@@ -74,8 +74,8 @@ export class PostgresServer {
     return isServerRunning(this.#dataDir);
   }
 
-  /** Resolves to the names of the databases that the server found. */
-  async start(): Promise<string[]> {
+  /** Resolves to the names of the databases that the server found. The first attempt uses the port if it is given. */
+  async start(port?: number): Promise<string[]> {
     this.requireTools("initdb", "pg_ctl", "psql", "createdb", "postgres");
     await mkdir(this.#options.runtimeDir, { recursive: true, mode: 0o700 });
     if (!existsSync(join(this.#dataDir, "PG_VERSION"))) await this.#initialize();
@@ -85,7 +85,7 @@ export class PostgresServer {
     rotateLog(this.#logPath);
 
     for (let attempt = 1; ; attempt++) {
-      this.#port = await chooseRandomTcpPort();
+      this.#port = (attempt === 1 && port) || (await chooseRandomTcpPort());
       try {
         const databases = await this.#startOnce();
         this.#monitor();
@@ -104,6 +104,11 @@ export class PostgresServer {
         await sleep(POLL_INTERVAL_MS_250);
       }
     }
+  }
+
+  /** Ends all sessions, and sets the passwords and settings of all roles anew. */
+  async restart(): Promise<void> {
+    await this.start(this.#port);
   }
 
   /**
@@ -145,13 +150,17 @@ export class PostgresServer {
   /** Runs a client tool against this server. */
   runClient(tool: string, args: string[], options?: CommandOptions) {
     const { user, password } = this.credentials;
-    const connection = ["-h", LOCAL_HOST, "-p", String(this.#port), "-U", user];
-    return this.run(tool, [...connection, ...args], { ...options, env: { PGPASSWORD: password } });
+    return this.#runClientAs(user, password, tool, args, options);
+  }
+
+  /** Runs a client tool with the role that loads archives. */
+  runRestoreClient(tool: string, args: string[]) {
+    return this.#runClientAs(RESTORE_ROLE, this.credentials.restorePassword, tool, args);
   }
 
   /** Runs the statements in one transaction, by default connected to the maintenance database. */
   async query(sql: string, database = "postgres"): Promise<string> {
-    const args = ["-X", "-d", database, "-v", "ON_ERROR_STOP=1", "-tAc", sql];
+    const args = ["-X", "-d", database, "-v", "ON_ERROR_STOP=1", "-qtAc", sql];
     return (await this.runClient("psql", args)).stdout.trim();
   }
 
@@ -161,19 +170,32 @@ export class PostgresServer {
 
   /** Creates the program's database if it is missing. Resolves to the databases that existed before. */
   async ensureDatabase(): Promise<string[]> {
-    const { database } = this.credentials;
+    const { database, user } = this.credentials;
     const existing = await this.listDatabases();
     if (existing.includes(database)) return existing;
-    const { code, stdout, stderr } = await this.runClient("createdb", [database], { allowNonZeroExit: true });
-    if (code !== 0 && !/already exists/i.test(stderr)) {
-      throw new Error(`Failed to create database '${database}': ${stderr || stdout}`);
-    }
+    await this.createDatabase(database, user).catch((error: unknown) => {
+      const { message } = describeError(error);
+      // PostgreSQL shortens long names.
+      if (!/already exists/i.test(message))
+        throw new Error(`Failed to create database '${database}': ${message}`, { cause: error });
+    });
     return existing;
+  }
+
+  /** Only the owner can connect to the new database. */
+  async createDatabase(name: string, owner: string): Promise<void> {
+    await this.runClient("createdb", ["-O", owner, name]);
+    await this.query(`REVOKE ALL ON DATABASE "${name}" FROM PUBLIC`);
   }
 
   async toolVersion(tool: string): Promise<string> {
     const { stdout, stderr } = await this.run(tool, ["--version"], { allowNonZeroExit: true });
     return (stdout || stderr).trim();
+  }
+
+  #runClientAs(role: string, password: string, tool: string, args: string[], options?: CommandOptions) {
+    const connection = ["-h", LOCAL_HOST, "-p", String(this.#port), "-U", role];
+    return this.run(tool, [...connection, ...args], { ...options, env: { PGPASSWORD: password } });
   }
 
   async #checkVersion(): Promise<void> {
@@ -189,7 +211,7 @@ export class PostgresServer {
   /** initdb writes PG_VERSION first, so an interrupted run in the data folder itself would look complete. */
   async #initialize(): Promise<void> {
     const { storageDataDir, runtimeDir } = this.#options;
-    const { superuser, password } = this.credentials;
+    const { password } = this.credentials;
     const remove = (path: string) => rm(path, { recursive: true, force: true }).catch(() => {});
     await mkdir(storageDataDir, { recursive: true, mode: 0o700 });
     for (const name of await readdir(storageDataDir)) {
@@ -202,7 +224,7 @@ export class PostgresServer {
       await writeFile(passwordFile, `${password}\n`, { flag: "wx", mode: 0o600 });
       const settings = [
         "-U",
-        superuser,
+        SUPERUSER,
         "-A",
         "scram-sha-256",
         "--encoding",
@@ -261,7 +283,7 @@ export class PostgresServer {
   }
 
   async #prepareRoles(): Promise<void> {
-    const output = await this.#runAsSuperuser("postgres", prepareOwner(this.credentials));
+    const output = await this.#runAsSuperuser("postgres", prepareRoles(this.credentials));
     for (const [, database] of output.matchAll(/datname = "(\w+)"/g)) {
       log.info("Taking over the database of an earlier version", { database });
       await this.#runAsSuperuser(database!, takeOverDatabase(database!, this.credentials));
@@ -270,8 +292,15 @@ export class PostgresServer {
 
   /** Single-user mode needs no password and accepts no connections. */
   async #runAsSuperuser(database: string, input: string): Promise<string> {
-    // Without the first setting a failed statement exits with 0. The others keep the statement out of the output.
-    const settings = ["exit_on_error=on", "log_min_error_statement=panic", "log_statement=none"];
+    const settings = [
+      // Without this setting a failed statement exits with 0.
+      "exit_on_error=on",
+      // These keep the statement out of the output.
+      "log_min_error_statement=panic",
+      "log_statement=none",
+      // Changing the owner locks each large object, of which there may be one for every photo.
+      "max_locks_per_transaction=1000",
+    ];
     const args = [
       "--single",
       "-D",

@@ -4,16 +4,14 @@ import { Value } from "typebox/value";
 const Required = Type.String({ minLength: 1 });
 
 const Config = Type.Object({
-  /** 0 lets the system choose a free one. */
-  port: Type.Integer({ minimum: 0, maximum: 65535 }),
+  port: Type.Integer({ minimum: 1, maximum: 65535 }),
   bindAddress: Required,
   /** jdbc:postgresql://HOST:PORT/DATABASE?user=…&password=… */
   databaseJdbcUrl: Required,
   filesPath: Required,
   docxTemplateRenderingServiceURI: Type.Optional(Type.String()),
   objectStorageConfig: Type.Object({
-    /** Defaults to the server's own URL. */
-    otherFilesPresignedDownloadBaseURI: Type.Optional(Required),
+    otherFilesPresignedDownloadBaseURI: Required,
     otherFilesPresignedDownloadBaseURISecret: Type.String({ minLength: 32 }),
   }),
   /** In local mode users sign in with a password; otherwise `identityProvider` is required. */

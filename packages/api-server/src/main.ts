@@ -1,6 +1,5 @@
-// The server process. The first line of standard input is the configuration. The line "listening PORT" on standard
-// output tells that the port is this server's. The line "shutdown" stops the server, and so does the end of the input,
-// so that the server never outlives its parent.
+// The server process. The first line of standard input is the configuration. The line "shutdown" stops the server, and
+// so does the end of the input, so that the server never outlives its parent.
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { parseConfig } from "./config.ts";
@@ -12,8 +11,7 @@ process.on("SIGINT", () => {});
 const lines = createInterface({ input: process.stdin })[Symbol.asyncIterator]();
 try {
   const config = parseConfig((await lines.next()).value ?? "");
-  const { port, stop } = await startServer(config, join(import.meta.dirname, "migrations"));
-  console.log(`listening ${port}`);
+  const stop = await startServer(config, join(import.meta.dirname, "migrations"));
   for await (const line of lines) if (line === "shutdown") break;
   await stop();
   process.exit(0);

@@ -1,4 +1,3 @@
-import type { AddressInfo } from "node:net";
 import Fastify, { type FastifyInstance, type FastifyPluginAsync, LogController } from "fastify";
 import { resolveAccess } from "./auth/access.ts";
 import { type Authenticator, requireEnabledUser } from "./auth/authenticator.ts";
@@ -7,7 +6,7 @@ import { LocalSessions } from "./auth/local-sessions.ts";
 import type { Config } from "./config.ts";
 import { Database } from "./database.ts";
 import { notFound, sendError } from "./errors.ts";
-import { DOWNLOAD_PATH, DownloadLinks } from "./images/download-links.ts";
+import { DownloadLinks } from "./images/download-links.ts";
 import { ImageFiles } from "./images/image-files.ts";
 import { ImageStore } from "./images/image-store.ts";
 import { accountRoutes } from "./routes/account.ts";
@@ -57,13 +56,8 @@ async function setUpSignIn(app: FastifyInstance, db: Database, config: Config): 
   return identityProviderAuthenticator(db, config.identityProvider);
 }
 
-export interface RunningServer {
-  port: number;
-  stop(): Promise<void>;
-}
-
-/** Migrates the database and starts listening. */
-export async function startServer(config: Config, migrationsFolder: string): Promise<RunningServer> {
+/** Migrates the database and starts listening. Resolves to the function that stops the server. */
+export async function startServer(config: Config, migrationsFolder: string): Promise<() => Promise<void>> {
   const app = createApp();
   const db = new Database(config.databaseJdbcUrl, ({ message }) =>
     app.log.warn(`Database connection lost: ${message}`),
@@ -72,7 +66,7 @@ export async function startServer(config: Config, migrationsFolder: string): Pro
 
   const storage = config.objectStorageConfig;
   const links = new DownloadLinks(
-    () => storage.otherFilesPresignedDownloadBaseURI ?? app.listeningOrigin + DOWNLOAD_PATH,
+    storage.otherFilesPresignedDownloadBaseURI,
     storage.otherFilesPresignedDownloadBaseURISecret,
   );
   const images = new ImageStore(db, new ImageFiles(config.filesPath));
@@ -100,12 +94,9 @@ export async function startServer(config: Config, migrationsFolder: string): Pro
   await app.register(signedInRoutes);
 
   await app.listen({ host: config.bindAddress, port: config.port });
-  return {
-    port: (app.server.address() as AddressInfo).port,
-    async stop() {
-      setTimeout(() => app.server.closeAllConnections(), STOP_GRACE_MS).unref();
-      await app.close();
-      await db.close();
-    },
+  return async () => {
+    setTimeout(() => app.server.closeAllConnections(), STOP_GRACE_MS).unref();
+    await app.close();
+    await db.close();
   };
 }

@@ -2,7 +2,12 @@ import { randomBytes } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import { KILL_GRACE_MS, LOCAL_WEB_BASE_URL, LOGS_DIR_NAME } from "../../shared/constants.ts";
+import {
+  KILL_GRACE_MS,
+  LOCAL_API_BASE_URL,
+  LOCAL_WEB_BASE_URL,
+  LOGS_DIR_NAME,
+} from "../../shared/constants.ts";
 import type { AppConfig, LocalRuntimeInfo } from "../../shared/contract/index.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { ExpectedUserError } from "../foundation/expected-user-error.ts";
@@ -230,15 +235,18 @@ export class LocalStackManager {
     return this.#docxRenderer;
   }
 
-  /** Resolves to the API's port, which the API chooses unless one is given. */
-  async #startApi(postgres: PostgresServer, port = 0): Promise<number> {
+  /** Resolves to the API's port. */
+  async #startApi(
+    postgres: PostgresServer,
+    fixed: { port?: number; apiBaseURI?: string } = {},
+  ): Promise<number> {
     const filesPath = resolveFilesPath(this.storageDataDir);
     mkdirSync(filesPath, { recursive: true, mode: 0o700 });
     this.#api = await LocalApiProcess.start({
       command: resolveApiCommand(this.#config, this.#resolveBundled),
       localApiConfigPath: this.#config.localApiConfigPath,
       resolvePath: this.#resolveBundled,
-      port,
+      ...fixed,
       credentials: postgres.credentials,
       postgresPort: postgres.port,
       docxTemplateRenderingServiceURI: this.#docxRenderer?.serviceURI ?? "",
@@ -249,6 +257,11 @@ export class LocalStackManager {
       onCrash: () => this.#reportCrash("Local API"),
     });
     return this.#api.port;
+  }
+
+  /** On the earlier port, because the page and the configuration hold the API's URL. */
+  async #restartApi(postgres: PostgresServer, port: number): Promise<void> {
+    await this.#startApi(postgres, { port, apiBaseURI: LOCAL_API_BASE_URL });
   }
 
   #reportCrash(service: string): void {
@@ -266,14 +279,14 @@ export class LocalStackManager {
       await restore.stage(archive);
       await restore.swap();
       // The API refuses a database that a newer version wrote; the previous state then comes back.
-      await this.#startApi(postgres, apiPort);
+      await this.#restartApi(postgres, apiPort);
       await restore.commit();
     } catch (restoreError) {
       log.error("Local restore failed", { error: describeError(restoreError).message });
       try {
         await this.#api?.stop();
         await restore.cleanUp();
-        await this.#startApi(postgres, apiPort);
+        await this.#restartApi(postgres, apiPort);
       } catch (restartError) {
         log.error("Local API restart after restore failure also failed", describeError(restartError));
         throw new LocalRestoreApiRestartError(restoreError, restartError);

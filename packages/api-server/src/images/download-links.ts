@@ -8,15 +8,15 @@ const LIFETIME = "12h";
 
 /** Signed links, with which one image can be downloaded without a session. */
 export class DownloadLinks {
-  readonly #baseUrl: () => string;
+  readonly #baseUrl: string;
   readonly #secret: Uint8Array;
 
-  constructor(baseUrl: () => string, secret: string) {
+  constructor(baseUrl: string, secret: string) {
     this.#baseUrl = baseUrl;
     this.#secret = new TextEncoder().encode(secret);
   }
 
-  async sign({ submissionId, imageId }: ImageKey, baseUrl = this.#baseUrl()): Promise<string> {
+  async sign({ submissionId, imageId }: ImageKey, baseUrl = this.#baseUrl): Promise<string> {
     const token = await new SignJWT({ submissionId, imageId })
       .setProtectedHeader({ alg: "HS256" })
       .setExpirationTime(LIFETIME)

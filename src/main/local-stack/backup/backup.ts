@@ -84,7 +84,9 @@ export async function backupDatabase(
   const staging = stagingFolder(storageDataDir);
   const files = resolveFilesPath(storageDataDir);
   const { database } = postgres.credentials;
+  const isOwn = await hasOwnTables(postgres);
   const requirePhotos = async () => {
+    if (!isOwn) return;
     const missing = await countMissingPhotos(postgres, files);
     if (missing > acceptedMissingPhotos) throw new MissingPhotosError(missing);
   };
@@ -95,8 +97,9 @@ export async function backupDatabase(
   try {
     await writeFile(join(staging, DESTINATION_FILE), archive);
     // The dump comes first: the API writes a file before its row, so every photo in the dump has its file.
-    const options = ["-F", "c", "-b", ...SESSION_TABLES.map((table) => `--exclude-table-data=${table}`)];
-    await postgres.runClient("pg_dump", [...options, "-f", join(staging, DUMP_FILE), database]);
+    const excluded = isOwn ? SESSION_TABLES.map((table) => `--exclude-table-data=${table}`) : [];
+    const options = ["-F", "c", "-b", ...excluded, "-f", join(staging, DUMP_FILE)];
+    await postgres.runClient("pg_dump", [...options, database]);
     const metadata: LocalBackupMetadata = {
       format: `${APP_DEFAULT_DATABASE}-local-backup`,
       formatVersion: 2,

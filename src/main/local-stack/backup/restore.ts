@@ -20,7 +20,13 @@ import { resolveFilesPath } from "../paths.ts";
 import type { PostgresServer } from "../postgres/postgres-server.ts";
 import type { CommandOptions } from "../postgres/tools.ts";
 import { extractArchive, isSafeArchiveEntryName, verifyArchive } from "./archive.ts";
-import { type LocalBackupMetadata, METADATA_FILE, removeFolder, SESSION_TABLES } from "./backup.ts";
+import {
+  hasOwnTables,
+  type LocalBackupMetadata,
+  METADATA_FILE,
+  removeFolder,
+  SESSION_TABLES,
+} from "./backup.ts";
 
 const log = createLogger("local-stack:backup");
 
@@ -103,6 +109,8 @@ export class DatabaseRestore {
    * key stays, and with it the list of the sessions that were signed out.
    */
   async #keepSessions(): Promise<void> {
+    // If the current database is unreadable, it may have had these tables.
+    if (!(await hasOwnTables(this.#postgres).catch(() => true))) return;
     const { database } = this.#postgres.credentials;
     const run = (name: string, commands: string[], options: CommandOptions) =>
       this.#postgres.runClient(

@@ -27,7 +27,7 @@ import {
 } from "../../../test/local-stack.ts";
 import type { AppConfig } from "../../shared/contract/index.ts";
 import { MissingPhotosError } from "./backup/backup.ts";
-import { DatabaseRestore } from "./backup/restore.ts";
+import { DatabaseRestore, UnknownFunctionsError } from "./backup/restore.ts";
 import { LocalRestoreApiRestartError, type LocalStackManager } from "./local-stack-manager.ts";
 import { MAX_LOG_BYTES } from "./log-rotation.ts";
 import { PostgresServer } from "./postgres/postgres-server.ts";
@@ -442,5 +442,51 @@ test("no archive holds the key that signs sessions, and a restore keeps this com
   await setKey(key);
   await stack.restoreDatabase(tampered((folder) => renameSync(oldDump, join(folder, "database.dump"))));
   expect(await sessionKey(postgres)).toBe(key);
+  expect(await storedPhotos()).toEqual(backedUp);
+});
+
+test("an archive that changes its role's password and settings gives no access and prevents no restore", async () => {
+  const changePassword = "ALTER ROLE CURRENT_USER PASSWORD 'known';";
+  const refuseWrites = "ALTER ROLE CURRENT_USER SET default_transaction_read_only = on;";
+  await start();
+  const { restart } = PostgresServer.prototype;
+  const logIn = (postgres: PostgresServer, database: string) => {
+    const connection = ["-h", "127.0.0.1", "-p", `${postgres.port}`, "-U", "vistrel_restore", "-d", database];
+    return postgres.run("psql", [...connection, "-c", "SELECT 1"], { env: { PGPASSWORD: "known" } });
+  };
+  const loaded = vi.spyOn(PostgresServer.prototype, "restart");
+  loaded.mockImplementationOnce(async function (this: PostgresServer) {
+    for (const database of ["Clinic", "postgres", "template1"])
+      await expect(logIn(this, database)).rejects.toThrow("permission denied for database");
+    await restart.call(this);
+    await expect(logIn(this, "Clinic")).rejects.toThrow("password authentication failed");
+  });
+  await stack.restoreDatabase(tampered(withStatement(changePassword + refuseWrites)));
+  expect(loaded).toHaveBeenCalledOnce();
+  await stack.restoreDatabase(archive);
+  expect(await storedPhotos()).toEqual(backedUp);
+});
+
+test("functions of an archive need consent, and the next start undoes the settings that they leave", async () => {
+  const query = vi.spyOn(PostgresServer.prototype, "query");
+  await start();
+  const postgres = query.mock.contexts[0] as PostgresServer;
+  await postgres.query(
+    `CREATE FUNCTION refuse_writes() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+       ALTER ROLE CURRENT_USER SET default_transaction_read_only = on; RETURN NEW;
+     END $$;
+     CREATE TRIGGER refuse_writes BEFORE INSERT ON session_key FOR EACH ROW EXECUTE FUNCTION refuse_writes()`,
+    "Clinic",
+  );
+  const hostile = await stack.backupDatabase(join(home, "hostile"));
+  await postgres.query("DROP FUNCTION refuse_writes CASCADE", "Clinic");
+
+  const refusal = await stack.restoreDatabase(hostile).catch((error: unknown) => error);
+  expect(refusal).toBeInstanceOf(UnknownFunctionsError);
+  expect(await storedPhotos()).toEqual(backedUp);
+  const { functions } = refusal as UnknownFunctionsError;
+  await expect(stack.restoreDatabase(hostile, functions)).rejects.toThrow(LocalRestoreApiRestartError);
+  await stack.stop();
+  await start();
   expect(await storedPhotos()).toEqual(backedUp);
 });

@@ -142,13 +142,16 @@ export class LocalStackManager {
     );
   }
 
-  /** Resolves to the archive's absolute path. The API is stopped meanwhile and returns on the same port. */
-  restoreDatabase(archivePath: string): Promise<string> {
+  /**
+   * Resolves to the archive's absolute path. The API is stopped meanwhile and returns on the same port. Fails with
+   * `UnknownFunctionsError` if the archive has functions that neither the current database has nor the caller accepts.
+   */
+  restoreDatabase(archivePath: string, acceptedFunctions: string[] = []): Promise<string> {
     return this.#runDatabaseMaintenance("restore", async (postgres, { apiPort }) => {
       const archive = resolve(archivePath.trim());
       if (!isFile(archive)) throw new ExpectedUserError(`Backup file not found: ${archive}`);
       log.info("Restoring local backup", { path: archive });
-      await this.#restore(postgres, apiPort, archive);
+      await this.#restore(postgres, apiPort, archive, acceptedFunctions);
       log.info("Local restore completed");
       return archive;
     });
@@ -271,12 +274,17 @@ export class LocalStackManager {
     this.#onCrash();
   }
 
-  async #restore(postgres: PostgresServer, apiPort: number, archive: string): Promise<void> {
+  async #restore(
+    postgres: PostgresServer,
+    apiPort: number,
+    archive: string,
+    acceptedFunctions: string[],
+  ): Promise<void> {
     const restore = new DatabaseRestore(postgres, this.storageDataDir);
     await restore.check(archive);
     await this.#api?.stop();
     try {
-      await restore.stage(archive);
+      await restore.stage(archive, acceptedFunctions);
       await restore.swap();
       // The API refuses a database that a newer version wrote; the previous state then comes back.
       await this.#restartApi(postgres, apiPort);

@@ -1,5 +1,6 @@
 import type { Shell } from "@vistrel/shell";
 import { afterEach, expect, test, vi } from "vitest";
+import { UnknownFunctionsError } from "../../local-stack/backup/restore.ts";
 import { LocalRestoreApiRestartError } from "../../local-stack/local-stack-manager.ts";
 import { sharedState } from "../../runtime/state.ts";
 import { restoreLocalDatabaseFromUi } from "./local-database.ts";
@@ -33,3 +34,27 @@ test.each([
     expect(sharedState.restartRequested).toBe(restart);
   },
 );
+
+test.each([
+  ["Restore", "restore-completed", [[], ["checksum"]]],
+  ["Cancel", "cancelled", [[]]],
+])("a backup with unknown functions is restored only after another %s", async (button, message, attempts) => {
+  const accepted: string[][] = [];
+  const localStack = {
+    getDefaultBackupPath: () => "/backups/new.tar.gz",
+    async restoreDatabase(archive: string, functions: string[]) {
+      accepted.push(functions);
+      if (!functions.length) throw new UnknownFunctionsError(["checksum"]);
+      return archive;
+    },
+  };
+  Object.assign(sharedState, { localStack, localRuntime: { enabled: true } });
+  const choices = ["Restore", button];
+  const ask = async ({ buttons, defaultButton }: { buttons: string[]; defaultButton: number }) => {
+    expect(buttons[defaultButton]).toBe("Cancel");
+    return buttons.indexOf(choices.shift()!);
+  };
+  const shell = { locale: "en", dialogs: { openFile: async () => "/backups/monday.tar.gz", message: ask } };
+  expect(await restoreLocalDatabaseFromUi(shell as unknown as Shell)).toMatchObject({ message });
+  expect(accepted).toEqual(attempts);
+});

@@ -7,6 +7,7 @@ import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
 import { fillText, mainText } from "../../foundation/texts/index.ts";
 import { DamagedArchiveError } from "../../local-stack/backup/archive.ts";
 import { MissingPhotosError } from "../../local-stack/backup/backup.ts";
+import { UnknownFunctionsError } from "../../local-stack/backup/restore.ts";
 import {
   LocalRestoreApiRestartError,
   type LocalStackManager,
@@ -36,7 +37,13 @@ export async function backupLocalDatabaseFromUi(shell: Shell): Promise<LocalData
       return { ok: true, message: "backup-completed", filePath, missingPhotos };
     } catch (error) {
       if (!(error instanceof MissingPhotosError)) throw explain(error, language);
-      if (!(await confirmIncompleteBackup(shell, language, error.count))) return CANCELLED;
+      const confirmed = await confirm(shell, {
+        title: mainText(language, "localBackupMissingTitle"),
+        message: fillText(mainText(language, "localBackupMissingMessage"), { count: error.count }),
+        detail: mainText(language, "localBackupMissingDetail"),
+        buttons: [mainText(language, "localBackupMissingButton"), mainText(language, "commonCancel")],
+      });
+      if (!confirmed) return CANCELLED;
       missingPhotos = error.count;
     }
   }
@@ -50,12 +57,32 @@ export async function restoreLocalDatabaseFromUi(shell: Shell): Promise<LocalDat
     ...archivePicker(language, "localRestoreTitle"),
     startPath,
   });
-  if (!archive || !(await confirmRestore(shell, language))) return CANCELLED;
-  try {
-    return { ok: true, message: "restore-completed", filePath: await stack.restoreDatabase(archive) };
-  } catch (error) {
-    if (error instanceof LocalRestoreApiRestartError) await offerRestart(shell, language);
-    throw explain(error, language);
+  if (!archive) return CANCELLED;
+  const buttons = [mainText(language, "localRestoreConfirmButton"), mainText(language, "commonCancel")];
+  const confirmed = await confirm(shell, {
+    title: mainText(language, "localRestoreConfirmTitle"),
+    message: mainText(language, "localRestoreConfirmMessage"),
+    detail: mainText(language, "localRestoreConfirmDetail"),
+    buttons,
+  });
+  if (!confirmed) return CANCELLED;
+  let acceptedFunctions: string[] = [];
+  for (;;) {
+    try {
+      const filePath = await stack.restoreDatabase(archive, acceptedFunctions);
+      return { ok: true, message: "restore-completed", filePath };
+    } catch (error) {
+      if (error instanceof LocalRestoreApiRestartError) await offerRestart(shell, language);
+      if (!(error instanceof UnknownFunctionsError)) throw explain(error, language);
+      const accepted = await confirm(shell, {
+        title: mainText(language, "localRestoreCodeTitle"),
+        message: mainText(language, "localRestoreCodeMessage"),
+        detail: mainText(language, "localRestoreCodeDetail"),
+        buttons,
+      });
+      if (!accepted) return CANCELLED;
+      acceptedFunctions = error.functions;
+    }
   }
 }
 
@@ -73,32 +100,15 @@ function archivePicker(language: LanguageCode, title: "localBackupTitle" | "loca
   };
 }
 
-async function confirmIncompleteBackup(
+/** Resolves to whether the user chose the first button. The second one is the default. */
+async function confirm(
   shell: Shell,
-  language: LanguageCode,
-  count: number,
+  texts: { title: string; message: string; detail: string; buttons: string[] },
 ): Promise<boolean> {
   const answer = await shell.dialogs.message({
     parent: sharedState.mainWindow ?? undefined,
     type: "warning",
-    title: mainText(language, "localBackupMissingTitle"),
-    message: fillText(mainText(language, "localBackupMissingMessage"), { count }),
-    detail: mainText(language, "localBackupMissingDetail"),
-    buttons: [mainText(language, "localBackupMissingButton"), mainText(language, "commonCancel")],
-    defaultButton: 1,
-    cancelButton: 1,
-  });
-  return answer === 0;
-}
-
-async function confirmRestore(shell: Shell, language: LanguageCode): Promise<boolean> {
-  const answer = await shell.dialogs.message({
-    parent: sharedState.mainWindow ?? undefined,
-    type: "warning",
-    title: mainText(language, "localRestoreConfirmTitle"),
-    message: mainText(language, "localRestoreConfirmMessage"),
-    detail: mainText(language, "localRestoreConfirmDetail"),
-    buttons: [mainText(language, "localRestoreConfirmButton"), mainText(language, "commonCancel")],
+    ...texts,
     defaultButton: 1,
     cancelButton: 1,
   });

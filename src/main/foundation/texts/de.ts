@@ -71,6 +71,10 @@ export const de: MainTexts = {
   localRestoreConfirmDetail:
     "Der lokale Dienst wird während der Wiederherstellung angehalten und danach neu gestartet.",
   localRestoreConfirmButton: "Wiederherstellen",
+  localRestoreCodeTitle: "Unbekannter Code in der Sicherung",
+  localRestoreCodeMessage: "Die Sicherung enthält Programmcode, den die aktuelle Datenbank nicht hat.",
+  localRestoreCodeDetail:
+    "Das ist normal, wenn eine andere Version des Programms die Sicherung geschrieben hat. Sonst hat vielleicht jemand die Datei verändert: Der Code könnte dann alle Daten lesen oder ändern. Stellen Sie die Sicherung nur wieder her, wenn Sie ihre Herkunft kennen.",
   localRestoreRecoveryTitle: "Datenbank erfordert einen Neustart",
   localRestoreRecoveryMessage:
     "Die Wiederherstellung der Datenbank ist fehlgeschlagen und der lokale Dienst konnte nicht neu starten.",

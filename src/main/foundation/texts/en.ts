@@ -67,6 +67,10 @@ export const en = {
   localRestoreConfirmMessage: "Restoring this backup will replace the current local database.",
   localRestoreConfirmDetail: "The local service will stop during restore and restart afterwards.",
   localRestoreConfirmButton: "Restore",
+  localRestoreCodeTitle: "Unknown Code in the Backup",
+  localRestoreCodeMessage: "The backup contains program code that the current database does not have.",
+  localRestoreCodeDetail:
+    "This is normal if another version of the program wrote the backup. Otherwise somebody may have changed the file: the code could then read or change all records. Restore the backup only if you know where it comes from.",
   localRestoreRecoveryTitle: "Database Recovery Requires a Restart",
   localRestoreRecoveryMessage:
     "The database restore failed and the local application service could not restart.",

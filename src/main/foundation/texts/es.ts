@@ -69,6 +69,11 @@ export const es: MainTexts = {
   localRestoreConfirmMessage: "Al restaurar esta copia se reemplazará la base de datos local actual.",
   localRestoreConfirmDetail: "El servicio local se detendrá durante la restauración y se reiniciará después.",
   localRestoreConfirmButton: "Restaurar",
+  localRestoreCodeTitle: "Código desconocido en la copia de seguridad",
+  localRestoreCodeMessage:
+    "La copia de seguridad contiene código de programa que la base de datos actual no tiene.",
+  localRestoreCodeDetail:
+    "Es normal si otra versión del programa escribió la copia. De lo contrario, es posible que alguien haya modificado el archivo: el código podría leer o cambiar todos los registros. Restaure la copia solo si conoce su procedencia.",
   localRestoreRecoveryTitle: "La recuperación de la base de datos requiere reiniciar",
   localRestoreRecoveryMessage:
     "No se pudo restaurar la base de datos y el servicio local de la aplicación no pudo reiniciarse.",

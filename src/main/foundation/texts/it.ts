@@ -69,6 +69,10 @@ export const it: MainTexts = {
   localRestoreConfirmMessage: "Il ripristino di questo backup sostituirà il database locale attuale.",
   localRestoreConfirmDetail: "Il servizio locale si fermerà durante il ripristino e si riavvierà al termine.",
   localRestoreConfirmButton: "Ripristina",
+  localRestoreCodeTitle: "Codice sconosciuto nel backup",
+  localRestoreCodeMessage: "Il backup contiene codice di programma che il database attuale non ha.",
+  localRestoreCodeDetail:
+    "È normale se il backup è stato scritto da un'altra versione del programma. Altrimenti qualcuno potrebbe aver modificato il file: il codice potrebbe leggere o modificare tutti i dati. Ripristinare il backup solo se se ne conosce la provenienza.",
   localRestoreRecoveryTitle: "Il recupero del database richiede un riavvio",
   localRestoreRecoveryMessage:
     "Il ripristino del database non è riuscito e il servizio locale dell'applicazione non si è riavviato.",

@@ -69,6 +69,10 @@ export const sk: MainTexts = {
   localRestoreConfirmMessage: "Obnovením tejto zálohy sa nahradí súčasná lokálna databáza.",
   localRestoreConfirmDetail: "Lokálna služba sa počas obnovy zastaví a potom sa znova spustí.",
   localRestoreConfirmButton: "Obnoviť",
+  localRestoreCodeTitle: "Neznámy kód v zálohe",
+  localRestoreCodeMessage: "Záloha obsahuje programový kód, ktorý súčasná databáza nemá.",
+  localRestoreCodeDetail:
+    "Je to bežné, ak zálohu zapísala iná verzia programu. Inak mohol niekto súbor zmeniť: kód by potom mohol čítať alebo meniť všetky záznamy. Zálohu obnovte, len ak poznáte jej pôvod.",
   localRestoreRecoveryTitle: "Obnova databázy vyžaduje reštart",
   localRestoreRecoveryMessage: "Obnova databázy zlyhala a lokálna služba programu sa nedala znova spustiť.",
   localRestoreRecoveryDetail:

@@ -1,6 +1,6 @@
 // A backup archive is SQL from outside, so neither the program's data nor the loading of an archive belongs to a
 // superuser: PostgreSQL then refuses whatever could run a command. The superuser has no password and works in
-// single-user mode only. It opens a database of the owner once, and runs nothing there that the database defines.
+// single-user mode only. It opens a database only to take it over, and calls nothing there that the database defines.
 //
 // A role can always change its own password, with which another user of this computer could log in. So an archive is
 // loaded by a role that can reach no other database, and every start sets all passwords and settings anew.

@@ -28,6 +28,12 @@ function childProcesses(): string[] {
   return list.split("\n").filter((line) => line.includes("lavfi"));
 }
 
+function temporaryFile(name: string): string {
+  const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return join(folder, name);
+}
+
 /** Waits for `count` frames and returns the newest. */
 async function frame(camera: OpenCamera, count: number) {
   await expect.poll(() => camera.frames.newest).toBeGreaterThanOrEqual(count);
@@ -66,6 +72,20 @@ test("a process delivers complete frames and has exited when stop returns", asyn
   expect(childProcesses()).toEqual([]);
 });
 
+test.each([
+  ["YUY2", "yuy2"],
+  ["MJPG", "mjpeg"],
+] as const)("the first %s frame does not wait for the next one", async (type, stream) => {
+  const file = temporaryFile("camera.jpg");
+  writeFileSync(file, jpeg("white"));
+  // The second frame follows after ten minutes.
+  const input = ["-re", "-f", "image2", "-loop", "1", "-framerate", "1/600", "-i", file];
+  const mode = { width: 320, height: 240, frameRate: 30, type };
+  const camera = OpenCamera.start(ffmpegOutput({ input }, mode, stream));
+  cameras.push(camera);
+  await frame(camera, 1);
+});
+
 test("a killed process counts as a lost camera", async () => {
   const camera = openTestSource("color=red:size=320x240:rate=30");
   await frame(camera, 1);
@@ -92,51 +112,49 @@ function jpeg(colour: string, size = "320x240"): Buffer {
 }
 
 test("a truncated JPEG is dropped, because its remainder would show an older frame", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const file = join(folder, "camera.mjpeg");
+  const file = temporaryFile("camera.mjpeg");
   const white = jpeg("white");
   const broken = jpeg("black").subarray(0, white.length / 2);
-  writeFileSync(file, Buffer.concat([white, white, white, broken, white, white]));
+  writeFileSync(file, Buffer.concat([white, white, white, broken, white, white, white]));
   const mode = { width: 320, height: 240, frameRate: 10, type: "MJPG" };
-  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "10", "-i", file], keepJpeg: true };
+  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "10", "-i", file] };
   const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
   cameras.push(camera);
   await expect.poll(() => camera.lost).toBeLessThan(0);
-  for (const store of [camera.frames, camera.jpegs!]) expect(store.newest).toBeOneOf([4, 5]);
-  for (const sequence of [1, 2, 3, 4]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
+  // The first picture may only have been probed.
+  expect(camera.jpegs!.newest).toBeOneOf([5, 6]);
+  const brightness = Array.from(
+    { length: camera.frames.newest },
+    (_, i) => camera.frames.read(i + 1)!.data[0],
+  );
+  expect(new Set(brightness)).toEqual(new Set([255]));
 });
 
 test("a camera that truncates every JPEG is decoded leniently", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const file = join(folder, "camera.mjpeg");
-  writeFileSync(file, Buffer.concat(Array(60).fill(jpeg("white").subarray(0, -100))));
+  const file = temporaryFile("camera.jpg");
+  writeFileSync(file, jpeg("white").subarray(0, -100));
   const mode = { width: 320, height: 240, frameRate: 60, type: "MJPG" };
-  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "60", "-i", file], keepJpeg: true };
+  const device = { input: ["-re", "-f", "image2", "-loop", "1", "-framerate", "60", "-i", file] };
   const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
   cameras.push(camera);
   await expect.poll(() => camera.frames.read(camera.frames.newest)?.data[0]).toBe(255);
 });
 
 test("a frame of another size than requested is dropped, because its scale would be wrong", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const file = join(folder, "camera.mjpeg");
-  const [white, larger] = [jpeg("white"), jpeg("black", "640x480")];
-  writeFileSync(file, Buffer.concat([larger, larger, white, white, larger, white]));
+  const file = temporaryFile("camera.jpg");
+  writeFileSync(file, jpeg("black", "640x480"));
   const mode = { width: 320, height: 240, frameRate: 10, type: "MJPG" };
-  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "10", "-i", file], keepJpeg: true };
+  const device = { input: ["-re", "-f", "image2", "-loop", "1", "-framerate", "10", "-i", file] };
   const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
   cameras.push(camera);
-  await expect.poll(() => camera.lost).toBeLessThan(0);
-  expect([camera.frames.newest, camera.jpegs!.newest]).toEqual([3, 3]);
-  expect(camera.frames.dropped).toBeGreaterThan(0);
-  for (const sequence of [1, 2, 3]) expect(camera.frames.read(sequence)!.data[0]).toBe(255);
+  await expect.poll(() => camera.frames.dropped).toBeGreaterThan(1);
+  expect([camera.frames.newest, camera.jpegs!.newest]).toEqual([0, 0]);
 });
 
 test("a frame with odd dimensions arrives complete", async () => {
-  const input = ["-re", "-f", "lavfi", "-i", "color=red:size=321x241:rate=30,format=gray"];
+  const file = temporaryFile("camera.jpg");
+  writeFileSync(file, jpeg("red", "321x241,format=gray"));
+  const input = ["-re", "-f", "image2", "-loop", "1", "-i", file];
   const mode = { width: 321, height: 241, frameRate: 30, type: "MJPG" };
   const camera = OpenCamera.start(ffmpegOutput({ input }, mode, "mjpeg"));
   cameras.push(camera);
@@ -146,13 +164,11 @@ test("a frame with odd dimensions arrives complete", async () => {
 });
 
 test("the camera's original JPEGs are kept alongside the decoded frames", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "framekit-jpeg-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const file = join(folder, "camera.mjpeg");
+  const file = temporaryFile("camera.mjpeg");
   const source = ["-f", "lavfi", "-i", "testsrc2=size=640x480:rate=30", "-t", "2"];
   execFileSync("ffmpeg", ["-v", "error", ...source, "-c:v", "mjpeg", "-f", "mjpeg", file]);
   const mode = { width: 640, height: 480, frameRate: 30, type: "MJPG" };
-  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "30", "-i", file], keepJpeg: true };
+  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "30", "-i", file] };
   const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
   cameras.push(camera);
   expect((await frame(camera, 3))?.data).toHaveLength((640 * 480 * 3) / 2);

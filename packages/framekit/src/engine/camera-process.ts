@@ -1,26 +1,21 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { type PixelFormat, RESULT_BUSY, RESULT_IO, RESULT_NO_DEVICE } from "../api.ts";
 import type { CameraSignal } from "../capture/camera-signal.ts";
 import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
 import { readJpegSize } from "../jpeg/segments.ts";
+import { NewestJpegDecoder } from "./newest-jpeg-decoder.ts";
 import { readPictures } from "./read-pictures.ts";
 
 const END_OF_JPEG = Buffer.of(0xff, 0xd9);
-/** Corrupt frames are dropped. If most of this many first frames are corrupt, decoding becomes lenient. */
-const FIRST_PICTURES = 30;
 
-/** The value of ffmpeg's `-err_detect` that drops corrupt frames. */
-export const STRICT_DECODING = "explode";
-
-/** The same arguments with lenient decoding, for a camera whose frames are all slightly corrupt. */
-const lenientArgs = (args: string[]) => args.map((arg) => (arg === STRICT_DECODING ? "ignore_err" : arg));
-
-/** A child process that owns the device and writes raw frames to stdout, in the format that `readPictures` parses. */
+/** A child process that owns the device and writes frames to stdout, in the format that `readPictures` parses. */
 export interface CameraProcess {
   kind: "process";
   command: string;
   args: string[];
+  /** For a camera whose frames are JPEGs: the arguments of the `NewestJpegDecoder`. */
+  decoderArgs?: string[];
   width: number;
   height: number;
   pixelFormat: PixelFormat;
@@ -33,25 +28,18 @@ export function runCameraProcess(
   signal: CameraSignal,
   jpegs?: FrameStore,
 ): () => void {
-  const { width, height, pixelFormat } = source;
+  const { width, height, pixelFormat, decoderArgs } = source;
   const { dataSize } = frameLayout(pixelFormat, width, height);
   let stopped = false;
-  let lenient = false;
-  let child = open();
+  let log = "";
+  let decoderFailure = "";
 
-  function open(): ChildProcess {
-    const strict = !lenient;
-    const program = spawn(source.command, strict ? source.args : lenientArgs(source.args), {
-      stdio: ["ignore", "pipe", "pipe", jpegs ? "pipe" : "ignore"],
-      windowsHide: true,
-    });
-    let log = "";
+  /** `captureTime` is called when the first bytes of a frame arrive. */
+  const rawFrameReader = (captureTime: () => number) => {
     let timestampMs = 0;
-
-    const readFrames = readPictures(
+    return readPictures(
       (length) => {
-        // Raw frames have no timestamp. The arrival of their first bytes is closest to the exposure.
-        timestampMs = captureTimeMs();
+        timestampMs = captureTime();
         if (length === dataSize) return frames.claim();
         // A driver may choose another size than requested. Such frames would have a wrong scale.
         frames.drop(RESULT_IO);
@@ -59,50 +47,66 @@ export function runCameraProcess(
       },
       () => frames.publish({ width, height, pixelFormat, timestampMs }, dataSize),
     );
-    program.stdout!.on("data", (chunk: Buffer) => {
-      signal.running();
-      readFrames(chunk);
+  };
+
+  const jpegReader = (decoder: NewestJpegDecoder) => {
+    let timestampMs = 0;
+    return readPictures(
+      (length) => {
+        timestampMs = captureTimeMs();
+        // A JPEG is never larger than its decoded frame.
+        return length <= dataSize ? Buffer.allocUnsafeSlow(length) : undefined;
+      },
+      (jpeg) => {
+        decoder.decode(jpeg, timestampMs);
+        const size = readJpegSize(jpeg);
+        // A JPEG without an end-of-image marker was truncated in transit.
+        const isWhole = Buffer.from(jpeg.buffer).includes(END_OF_JPEG);
+        if (!jpegs || !isWhole || size?.width !== width || size.height !== height) return;
+        jpegs.claim().set(jpeg);
+        jpegs.publish({ width, height, pixelFormat, timestampMs }, jpeg.length);
+      },
+    );
+  };
+
+  const program = spawn(source.command, source.args, {
+    stdio: ["ignore", "pipe", "pipe"],
+    windowsHide: true,
+  });
+  const decoder =
+    decoderArgs &&
+    new NewestJpegDecoder({
+      args: decoderArgs,
+      openOutput: rawFrameReader,
+      onEnd(reason) {
+        decoderFailure = `The JPEG decoder ended: ${reason}`;
+        program.kill("SIGKILL");
+      },
     });
-    if (jpegs) {
-      let pictures = 0;
-      const readJpegs = readPictures(
-        (length) => {
-          const decoded = frames.newest + frames.dropped;
-          if (++pictures === FIRST_PICTURES && strict && decoded < pictures / 2) {
-            lenient = true;
-            program.kill("SIGKILL");
-          }
-          return length <= jpegs.frameBytes ? jpegs.claim() : undefined;
-        },
-        (jpeg) => {
-          const size = readJpegSize(jpeg);
-          // A JPEG without an end-of-image marker was truncated in transit.
-          const isWhole = Buffer.from(jpeg.buffer, jpeg.byteOffset, jpeg.length).includes(END_OF_JPEG);
-          if (isWhole && size?.width === width && size.height === height)
-            jpegs.publish({ width, height, pixelFormat, timestampMs: captureTimeMs() }, jpeg.length);
-        },
-      );
-      program.stdio[3]!.on("data", readJpegs);
-    }
-    program.stderr!.setEncoding("utf8").on("data", (text: string) => {
-      log = (log + text).slice(-4000);
-      // The device has been opened in this mode, although the first frame may take a while.
-      if (log.includes("Input #0")) signal.running();
-    });
-    program.on("error", (error) => signal.ended(RESULT_IO, error.message));
-    program.on("close", (_code, killedBy) => {
-      if (stopped) signal.ended(0);
-      else if (strict && lenient) child = open();
-      else if (killedBy) signal.ended(RESULT_IO, `The camera's process was ended by ${killedBy}`);
-      else signal.ended(failureCode(log), lastError(log));
-    });
-    return program;
-  }
+  // Frames have no timestamp. The arrival of their first bytes is closest to the exposure.
+  const read = decoder ? jpegReader(decoder) : rawFrameReader(captureTimeMs);
+  program.stdout.on("data", (chunk: Buffer) => {
+    signal.running();
+    read(chunk);
+  });
+  program.stderr.setEncoding("utf8").on("data", (text: string) => {
+    log = (log + text).slice(-4000);
+    // The device has been opened in this mode, although the first frame may take a while.
+    if (log.includes("Input #0")) signal.running();
+  });
+  program.on("error", (error) => signal.ended(RESULT_IO, error.message));
+  program.on("close", (_code, killedBy) => {
+    decoder?.stop();
+    if (stopped) signal.ended(0);
+    else if (killedBy)
+      signal.ended(RESULT_IO, decoderFailure || `The camera's process was ended by ${killedBy}`);
+    else signal.ended(failureCode(log), lastError(log));
+  });
 
   return () => {
     stopped = true;
     // There is nothing to flush, and ffmpeg ignores other signals while it waits for a silent device.
-    child.kill("SIGKILL");
+    program.kill("SIGKILL");
   };
 }
 

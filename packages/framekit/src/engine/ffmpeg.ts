@@ -1,7 +1,7 @@
 import type { DeviceFormat, StreamFormat } from "../api.ts";
 import type { CameraOutput } from "../capture/open-camera.ts";
 import { usesBt709 } from "../pixels/raw-frame.ts";
-import { STRICT_DECODING } from "./camera-process.ts";
+import { STRICT_DECODING } from "./newest-jpeg-decoder.ts";
 
 const PIXEL_FORMATS: Record<StreamFormat, string> = {
   nv12: "nv12",
@@ -54,35 +54,43 @@ function colourFilter(
   return ["-vf", `format=${planar},colorspace=${from}:all=bt709:space=${assumed}:range=tv:format=${planar}`];
 }
 
+const BANNER = ["-hide_banner", "-nostdin", "-nostats"];
+
+/** Copies JPEGs, with the standard tables that cameras omit. */
+const COPY_JPEG = ["-map", "0:v:0", "-c:v", "copy", "-bsf:v", "mjpeg2jpeg", "-f", "mpjpeg", "pipe:1"];
+
 /**
  * Builds the ffmpeg command that opens a device and writes each frame without buffering, duplicating or dropping any.
- * With `keepJpeg` it also outputs the camera's original JPEGs, with the standard tables that cameras omit.
+ * JPEGs are decoded by a second process, so that they never wait for the decoder in the driver.
  */
 export function ffmpegOutput(
-  device: { input: string[]; launcher?: string[]; keepJpeg?: boolean; encoding?: YuvEncoding },
+  device: { input: string[]; launcher?: string[]; encoding?: YuvEncoding },
   format: DeviceFormat,
   wanted: StreamFormat,
 ): CameraOutput {
   const { width, height, frameRate } = format;
   // Chroma subsampling requires even dimensions.
   const stream = width % 2 || height % 2 ? "bgra" : wanted;
-  const args = [
-    // The level prefix distinguishes errors from other log lines.
-    ...["-hide_banner", "-nostdin", "-nostats", "-loglevel", "level+info"],
-    ...["-fflags", "nobuffer", "-flags", "low_delay"],
+  // Each further thread, of a decoder or an encoder, holds back one frame.
+  const oneThread = ["-threads", "1"];
+  const decoding = [
+    ...["-flags", "low_delay", ...oneThread],
     // The rest of a truncated JPEG would show an older frame from the decoder's buffer.
     ...["-err_detect", STRICT_DECODING],
-    // Multi-threaded decoding adds one frame of latency per thread.
-    ...["-threads", "1"],
-    ...device.input,
+  ];
+  const rawFrames = [
     // With a time base of one frame, two close frames would get the same timestamp, which ffmpeg rejects.
     ...["-map", "0:v:0", "-fps_mode", "passthrough", "-enc_time_base", "1:1000000"],
     ...colourFilter(format, stream, device.encoding),
+    ...["-noautoscale", "-pix_fmt", PIXEL_FORMATS[stream], "-c:v", "rawvideo", ...oneThread],
     // Each frame keeps its own size and has a length header, so a frame of the wrong size does not corrupt the next.
-    ...["-noautoscale", "-pix_fmt", PIXEL_FORMATS[stream], "-c:v", "rawvideo", "-f", "mpjpeg", "pipe:1"],
+    ...["-f", "mpjpeg", "pipe:1"],
   ];
-  const keepsJpeg = device.keepJpeg === true && stream === "mjpeg";
-  if (keepsJpeg) args.push("-map", "0:v:0", "-c:v", "copy", "-bsf:v", "mjpeg2jpeg", "-f", "mpjpeg", "pipe:3");
+  const isJpeg = format.type === "MJPG";
+  // The level prefix distinguishes errors from other log lines.
+  const reading = [...BANNER, "-loglevel", "level+info", "-fflags", "nobuffer", ...decoding, ...device.input];
+  const args = [...reading, ...(isJpeg ? COPY_JPEG : rawFrames)];
+  const decoderInput = [...BANNER, "-loglevel", "error", ...decoding, "-f", "mpjpeg", "-i", "pipe:0"];
   const [command, ...rest] = [...(device.launcher ?? []), "ffmpeg", ...args];
   const pixelFormat = stream === "mjpeg" ? "i420" : stream;
   return {
@@ -90,7 +98,15 @@ export function ffmpegOutput(
     height,
     frameRate,
     stream,
-    keepsJpeg,
-    source: { kind: "process", command: command!, args: rest, width, height, pixelFormat },
+    keepsJpeg: stream === "mjpeg",
+    source: {
+      kind: "process",
+      command: command!,
+      args: rest,
+      decoderArgs: isJpeg ? [...decoderInput, ...rawFrames] : undefined,
+      width,
+      height,
+      pixelFormat,
+    },
   };
 }

@@ -91,7 +91,6 @@ class V4l2Device implements CameraDevice {
           ...["-i", this.#path],
         ],
         launcher: endsWithParent(),
-        keepJpeg: true,
         encoding: format.yuv && readYuvEncoding(this.#driver, format),
       },
       format,

@@ -24,18 +24,35 @@ for (const folder of ["src", "packages", "test"]) {
 await buildAll();
 // Keep logs and settings out of the developer's home folder.
 const env = { ...process.env, HOME: join(root, "node_modules/.cache/home") };
+const options = { bundle: true, platform: "node", format: "esm", target: "node20", logLevel: "warning" };
+
+// The program with the camera of test/mjpeg-camera.ts.
+const programWithCamera = join(root, "dist/main-with-camera.js");
+await build({
+  ...options,
+  entryPoints: [join(root, "src/main/main.ts")],
+  outfile: programWithCamera,
+  external,
+  define: { BUILD_EMBEDDED_TEXTS: JSON.stringify({ appConfig: "", localApiConfig: "" }) },
+  plugins: [
+    {
+      name: "camera",
+      setup: ({ onResolve }) =>
+        onResolve({ filter: /\/platform-backend\.ts$/ }, () => ({
+          path: join(root, "test/mjpeg-camera-backend.ts"),
+        })),
+    },
+  ],
+});
+
 for (const { name, path } of files) {
   // Directly in dist/, so that the worker bundles are found.
   const outfile = join(root, "dist", `${name}.bench.js`);
   await build({
+    ...options,
     entryPoints: [path],
     outfile,
-    bundle: true,
-    platform: "node",
-    format: "esm",
-    target: "node20",
     external: [...external, "oidc-provider", "pg", "playwright-core"],
-    logLevel: "warning",
   });
   const { status } = spawnSync(
     process.execPath,
@@ -45,3 +62,4 @@ for (const { name, path } of files) {
   await rm(outfile);
   if (status !== 0) process.exitCode = 1;
 }
+await rm(programWithCamera);

@@ -1,12 +1,20 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../packages/shell/src/browser/find.ts";
-import { ALL_FEATURES, ALL_FEATURES_SHOWN } from "./all-features.ts";
-import { FIELD, startFakeSensor, TIME_BITS } from "./fake-sensor.ts";
+import { ALL_FEATURES_SHOWN } from "./all-features.ts";
 import { figure, median, ratio, title } from "./figures.ts";
+import {
+  connectMjpegCamera,
+  FIELD,
+  HEIGHT,
+  makeJpeg,
+  TIME_BITS,
+  TIME_UNIT_MS,
+  WIDTH,
+} from "./mjpeg-camera.ts";
 import { costsOf } from "./process-costs.ts";
 import { startProgram } from "./program.ts";
 
@@ -14,8 +22,10 @@ import { startProgram } from "./program.ts";
 const STARTS = 5;
 const SECONDS = 10;
 const WARM_UP_MS = 5000;
-const [WIDTH, HEIGHT] = [1920, 1080];
 const WINDOW = { width: 1520, height: 980 };
+
+const jpeg = makeJpeg();
+const camera = connectMjpegCamera(jpeg);
 
 /** What the probes collect in both pages. */
 interface Shown {
@@ -27,17 +37,28 @@ interface Shown {
   ages: number[];
 }
 
-// Looks over the page's shoulder: a frame is drawn before it is acknowledged, and painted with the next update.
+/** In both pages: the age of a picture, from the brightness at a point of the row that shows its time. */
+const AGE = `
+  function ageOf(brightnessAt) {
+    let time = 0;
+    for (let bit = 0; bit < ${TIME_BITS}; bit++) if (brightnessAt(bit) > 127) time += 2 ** bit;
+    const range = 2 ** ${TIME_BITS} * ${TIME_UNIT_MS};
+    return (now) => (((now - time * ${TIME_UNIT_MS}) % range) + range) % range;
+  }`;
+
+// Watches the preview port: a frame is drawn before it is acknowledged, and painted with the next update.
 const PROGRAM_PROBE = `
+  ${AGE}
   window.shown = { readsTime: false, frames: 0, outOfOrder: 0, ages: [] };
   const data = Object.getOwnPropertyDescriptor(MessageEvent.prototype, "data");
-  let frame;
+  let age;
   let last = -1;
   Object.defineProperty(MessageEvent.prototype, "data", {
     get() {
       const message = data.get.call(this);
       if (message?.type === "frame") {
-        frame = message;
+        const middle = ${FIELD / 2} * message.bytesPerRow + ${FIELD / 2};
+        age = ageOf((bit) => message.data[middle + bit * ${FIELD}]);
         if (!watched.has(this.target)) watch(this.target);
       }
       return message;
@@ -52,41 +73,54 @@ const PROGRAM_PROBE = `
       shown.frames++;
       if (message.sequence <= last) shown.outOfOrder++;
       last = message.sequence;
-      const { timestampMs } = frame;
-      requestAnimationFrame(() => shown.ages.push(Date.now() - timestampMs));
+      const shownAge = age;
+      requestAnimationFrame(() => shown.ages.push(shownAge(Date.now())));
     };
   }`;
 
 const BASELINE_PAGE = `
   <body style="margin: 0; background: #111"><video autoplay muted style="width: 1180px"></video><script>
+  ${AGE}
   window.shown = { readsTime: false, frames: 0, outOfOrder: 0, ages: [] };
   const video = document.querySelector("video");
   const context = new OffscreenCanvas(${TIME_BITS}, 1).getContext("2d", { willReadFrequently: true });
-  const range = 2 ** ${TIME_BITS};
   function count() {
     video.requestVideoFrameCallback(count);
     const shownAt = Date.now();
     if (++shown.frames % 5 || !shown.readsTime) return;
     context.drawImage(video, 0, 0, ${TIME_BITS * FIELD}, ${FIELD}, 0, 0, ${TIME_BITS}, 1);
     const { data } = context.getImageData(0, 0, ${TIME_BITS}, 1);
-    let time = 0;
-    for (let bit = 0; bit < ${TIME_BITS}; bit++) if (data[bit * 4] > 127) time += 2 ** bit;
-    shown.ages.push((shownAt % range - time + range) % range);
+    shown.ages.push(ageOf((bit) => data[bit * 4])(shownAt));
   }
   navigator.mediaDevices
     .getUserMedia({ video: { width: ${WIDTH}, height: ${HEIGHT}, frameRate: 30 } })
     .then((stream) => { video.srcObject = stream; count(); });
   </script>`;
 
+/** The browser reads the file's two pictures over and over as a camera, while the time is written into both. */
+function startFileCamera(path: string): () => void {
+  const file = openSync(path, "w+");
+  const { data } = jpeg;
+  writeSync(file, Buffer.concat([data, data]));
+  const timer = setInterval(() => {
+    const { row, start } = jpeg.setTime();
+    for (const picture of [0, data.length]) writeSync(file, row, 0, row.length, picture + start);
+  }, TIME_UNIT_MS);
+  return () => {
+    clearInterval(timer);
+    closeSync(file);
+  };
+}
+
 async function openBaseline(folder: string) {
-  const sensor = join(folder, "sensor.y4m");
-  const stopSensor = startFakeSensor(sensor, WIDTH, HEIGHT);
+  const file = join(folder, "camera.mjpeg");
+  const stopCamera = startFileCamera(file);
   const server = await chromium.launchServer({
     executablePath: findBrowser("Vistrel"),
     args: [
       "--use-fake-ui-for-media-stream",
       "--use-fake-device-for-media-stream",
-      `--use-file-for-fake-video-capture=${sensor}`,
+      `--use-file-for-fake-video-capture=${file}`,
     ],
   });
   const browser = await chromium.connect(server.wsEndpoint());
@@ -98,7 +132,7 @@ async function openBaseline(folder: string) {
   await page.goto("https://baseline.test/");
   const stop = async () => {
     await server.close();
-    stopSensor();
+    stopCamera();
   };
   return { page, pid: server.process().pid!, stop };
 }
@@ -134,7 +168,7 @@ async function measureAge(page: Page): Promise<number> {
 
 async function measureStart() {
   const folder = mkdtempSync(join(tmpdir(), "vistrel-bench-"));
-  const program = await startProgram(ALL_FEATURES);
+  const program = await startProgram(camera.options);
   const baseline = await openBaseline(folder);
   try {
     await program.page.setViewportSize(WINDOW);
@@ -155,11 +189,13 @@ async function measureStart() {
 }
 
 title(
-  `The live picture of a simulated camera, ${WIDTH}x${HEIGHT} at 30 frames a second, median of ${STARTS} starts`,
+  `The live picture of a JPEG camera, ${WIDTH}x${HEIGHT} at 30 frames a second, median of ${STARTS} starts.
+The bare page has the same pictures from a file, which the browser decodes more slowly than a camera's`,
 );
 type Start = Awaited<ReturnType<typeof measureStart>>;
 const starts: Start[] = [];
 while (starts.length < STARTS) starts.push(await measureStart());
+camera.disconnect();
 const typical = (side: keyof Start, name: keyof Start["live"]) =>
   median(starts.map((start) => start[side][name]));
 const beside = (name: keyof Start["live"]) => [typical("live", name), typical("bare", name)] as const;

@@ -59,7 +59,7 @@ async function measureProgram() {
     figure("a photo, from its file to shown as saved", median(delays), "ms", "300 ms", 300);
 
     await page.click("#logoutButton");
-    await page.waitForSelector("#loginButton:enabled");
+    await appearance(webApp(page).getByLabel("Password"));
     const laterStarts: number[] = [];
     for (let run = 0; run < LATER_STARTS; run++) {
       await stop();

@@ -3,15 +3,17 @@ import { join } from "node:path";
 import { imageCodec } from "@quillon/framekit";
 import sharp from "sharp";
 import { JPEG_QUALITY } from "../src/main/capture/worker/capture-job.ts";
-import { ALL_FEATURES, ALL_FEATURES_SHOWN } from "./all-features.ts";
+import { ALL_FEATURES_SHOWN } from "./all-features.ts";
 import { figure, median, ratio, timed, title } from "./figures.ts";
+import { connectMjpegCamera, makeJpeg } from "./mjpeg-camera.ts";
 import { startProgram } from "./program.ts";
 
 const PHOTOS = 25;
 const BURST_WAIT_MS = 64;
 const REOPENED = 500;
 
-const { page, home, answer, stop } = await startProgram(ALL_FEATURES);
+const camera = connectMjpegCamera(makeJpeg());
+const { page, home, answer, stop } = await startProgram(camera.options);
 
 function takePhoto() {
   return page.evaluate(async () => {
@@ -32,7 +34,9 @@ try {
     writeFileSync(join(home, "bare.jpeg"), encoded, { flush: true });
   };
 
-  title(`A photo of 1920x1080 (median of ${PHOTOS}, without the burst's ${BURST_WAIT_MS} ms of waiting)`);
+  title(
+    `A photo of a JPEG camera, 1920x1080 (median of ${PHOTOS}, without the burst's ${BURST_WAIT_MS} ms of waiting)`,
+  );
   const photos: number[] = [];
   const bare: number[] = [];
   // In turns, so that a busy computer treats both alike.
@@ -73,4 +77,5 @@ try {
   );
 } finally {
   await stop();
+  camera.disconnect();
 }

@@ -79,7 +79,7 @@ test("an examination: take photos, delete one, start a new session, minimize and
   expect(readdirSync(clinic)).toHaveLength(2);
 });
 
-test("after a crash of the page, the next photo follows the last one, with the same microscope", async () => {
+test("after a crash of the page, the examination goes on with the same microscope, and a new one starts anew", async () => {
   const devices = ["First", "Second"].map((name) => ({ name, modes: ["640x480@30 YUY2"] }));
   const program = await startProgram({
     env: { FRAMEKIT_SIMULATION: JSON.stringify({ devices }) },
@@ -96,4 +96,10 @@ test("after a crash of the page, the next photo follows the last one, with the s
   await waitForLivePicture(page);
   const next = await takePhoto(page);
   expect(next.metadata).toMatchObject({ finger: "L2", fingerSector: "B", deviceName: "Second" });
+
+  // Before the page has shown the new session.
+  await page.evaluate(() => OrbelleDesktopAPI.startNewSession());
+  await page.reload();
+  await waitForLivePicture(page);
+  expect((await takePhoto(page)).metadata).toMatchObject({ finger: "L2", fingerSector: "A" });
 });

@@ -10,6 +10,8 @@ export function sessionHandlers() {
     "session:new": () => {
       const { captures } = sessions().sessionInfo();
       const next = sessions().startNewSession();
+      // A page that crashes before it sends the new position would continue at the previous patient's.
+      sharedState.capturePosition = null;
       requireServices().cloud.pendingUploads.takeOver(captures);
       return next;
     },

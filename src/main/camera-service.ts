@@ -17,8 +17,8 @@ import { type CameraCore, createCameraCore } from "./camera/camera-core.ts";
 import type { CameraApp, CameraHost, CameraSettings } from "./camera/camera-host.ts";
 import type { NativeStack } from "./camera/native/native-loader.ts";
 import type { PreviewPort } from "./camera/preview/preview-transport.ts";
-import { CameraCaptures } from "./capture/camera-captures.ts";
 import { createCaptureCamera } from "./capture/capture-camera.ts";
+import { CaptureService } from "./capture/capture-service.ts";
 import { createLogger } from "./foundation/app-logger.ts";
 import { DinoDriverSetup } from "./microscopes/dino-lite/dino-driver-setup.ts";
 import { MicroscopeControls } from "./microscopes/microscope-controls.ts";
@@ -53,7 +53,7 @@ export class CameraService {
   readonly calibrationImages: CalibrationImages;
   readonly calibrationEditor: CalibrationEditor;
   readonly quality: QualitySupervisor;
-  readonly capture: CameraCaptures;
+  readonly capture: CaptureService;
   readonly #controller: CameraController;
   readonly #nativeDiagnostics: NativeStackDiagnostics;
   #disposed = false;
@@ -97,7 +97,7 @@ export class CameraService {
     const qualityAssessmentEnabled = options.qualityAssessmentEnabled !== false;
     this.quality = new QualitySupervisor({ ...host, ...core }, qualityAssessmentEnabled);
 
-    this.capture = new CameraCaptures(
+    this.capture = new CaptureService(
       createCaptureCamera({ host, core, scale: this.magnification, wifi: this.wifi, gscope: vendor.gscope }),
     );
 

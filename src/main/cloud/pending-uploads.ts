@@ -9,8 +9,8 @@ import {
 } from "../../shared/upload-retry-policy.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { atomicWriteFile, makeFolderSync, removeFile } from "../foundation/atomic-file.ts";
+import { temporaryCaptureRoot } from "../foundation/capture-paths.ts";
 import { readJsonFile } from "../foundation/json-file.ts";
-import { temporaryCaptureRoot } from "../foundation/session-utils.ts";
 import { hasHttpStatus } from "./api/http.ts";
 import type { Submissions, UploadedCapture } from "./records/submissions.ts";
 

@@ -1,5 +1,5 @@
 import type { Shell } from "@vistrel/shell";
-import { defaultSessionBaseFolder } from "../../foundation/session-utils.ts";
+import { defaultSessionBaseFolder } from "../../foundation/capture-paths.ts";
 import { requireServices } from "../../runtime/services.ts";
 import type { Handlers } from "../gate.ts";
 import {

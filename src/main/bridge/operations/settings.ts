@@ -2,7 +2,7 @@ import { resolve } from "node:path";
 import type { Shell } from "@vistrel/shell";
 import type { Answer, AppSettings } from "../../../shared/contract/index.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
-import { defaultSessionBaseFolder } from "../../foundation/session-utils.ts";
+import { defaultSessionBaseFolder } from "../../foundation/capture-paths.ts";
 import { QUALITY_ASSESSMENT_BENCHMARK_VERSION } from "../../foundation/settings/app-settings.ts";
 import { mainText } from "../../foundation/texts/index.ts";
 import { notifySettingsChanged } from "../../runtime/events.ts";

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { makeFolderSync } from "../../foundation/atomic-file.ts";
-import { formatDateForPath, temporaryCaptureRoot } from "../../foundation/session-utils.ts";
+import { formatDateForPath, temporaryCaptureRoot } from "../../foundation/capture-paths.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
 
 /** A new folder for one photo that goes straight into a submission. */

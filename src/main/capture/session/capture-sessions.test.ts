@@ -5,7 +5,7 @@ import { encodeJpegFromBgra, imageCodec } from "@quillon/framekit";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type FakeCamera, fakeCamera } from "../../../../test/fake-camera.ts";
 import type { CaptureMetadata, CaptureRecord } from "../../../shared/contract/index.ts";
-import { CameraCaptures } from "../camera-captures.ts";
+import { CaptureService } from "../capture-service.ts";
 import { injectExifIntoJpeg, readExifCaptureMetadata } from "../metadata/exif-utils.ts";
 import { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";
 import { appendScientificVideoMetadata } from "../video/scientific-video-metadata.ts";
@@ -246,7 +246,7 @@ test("measurements are stored in the photo and loaded with its folder", async ()
 
 test("shutdown waits for measurements that are being saved", async () => {
   const path = put("L2_A_1.jpeg", { finger: "L2" });
-  const captures = new CameraCaptures(camera);
+  const captures = new CaptureService(camera);
   await captures.sessions.openExistingSessionFolder();
   const lists = [1, 2, 3].map((count) => Array<typeof line>(count).fill(line));
   for (const list of lists) void captures.measurements.saveCaptureMeasurements({ path, measurements: list });

@@ -9,7 +9,7 @@ import type {
   SessionLoadProgress,
 } from "../../../shared/contract/index.ts";
 import { createLogger, describeError, keepOutOfLog } from "../../foundation/app-logger.ts";
-import { createSessionFolder } from "../../foundation/session-utils.ts";
+import { createSessionFolder } from "../../foundation/capture-paths.ts";
 import { mainText, resolveLanguage } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
 import type { CaptureCamera } from "../capture-camera.ts";

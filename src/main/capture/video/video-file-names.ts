@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { formatDateForPath } from "../../foundation/session-utils.ts";
+import { formatDateForPath } from "../../foundation/capture-paths.ts";
 import { normalizeFinger, normalizeSector } from "../metadata/capture-codes.ts";
 
 export interface VideoRecordingPaths {

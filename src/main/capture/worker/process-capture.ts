@@ -1,7 +1,7 @@
 import { mirrorRgba, rawFrameToRgba } from "@quillon/framekit";
 import type { BestMomentRecord, CaptureRecord } from "../../../shared/contract/index.ts";
 import { atomicWriteFileSync } from "../../foundation/atomic-file.ts";
-import { imageFileName } from "../../foundation/session-utils.ts";
+import { imageFileName } from "../../foundation/capture-paths.ts";
 import { injectExifIntoJpeg, jpegContainsCaptureUuid } from "../metadata/exif-utils.ts";
 import {
   type CaptureCandidate,

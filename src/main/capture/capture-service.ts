@@ -11,7 +11,7 @@ import { VideoRecording } from "./video/video-recording.ts";
 import { CaptureJobs } from "./worker/capture-jobs.ts";
 
 /** Builds and connects photo capture, video recording and the capture session. */
-export class CameraCaptures {
+export class CaptureService {
   readonly frames: CaptureFrames;
   readonly jobs = new CaptureJobs();
   readonly sessions: CaptureSessions;

@@ -7,7 +7,7 @@ import {
   defaultSessionBaseFolder,
   imageFileName,
   sanitizeFileName,
-} from "./session-utils.ts";
+} from "./capture-paths.ts";
 
 let root: string;
 beforeEach(() => {

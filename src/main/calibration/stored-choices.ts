@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { hash } from "node:crypto";
 import { CALIBRATION_NONE_SENTINEL as NONE } from "../../shared/constants.ts";
 import type { CameraDescriptor, FrameSize } from "../../shared/contract/camera.ts";
 import { normalizeDeviceId } from "../../shared/device-id.ts";
@@ -37,7 +37,7 @@ export function rememberedChoice(settings: CameraSettings | null, camera: Camera
 }
 
 const rememberedKey: KeyOf = (device, name) =>
-  device && name ? `remembered::${createHash("sha256").update(`${device}\n${name}`).digest("hex")}` : null;
+  device && name ? `remembered::${hash("sha256", `${device}\n${name}`)}` : null;
 
 /**
  * Microscopes of one model share their entries, so that a choice does not depend on the USB port. A microscope that

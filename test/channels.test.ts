@@ -86,6 +86,7 @@ function validPayloads(camera: CameraScope, photo: CaptureRecord): Payloads {
     saveCaptureMeasurements: { id: photo.id, measurements: [] },
     removeCapture: { id: photo.id },
     selectCamera: { key: camera.cameraKey },
+    startNewSession: { remoteSubmissionId: "1", remoteOrganizationId: null },
   };
 }
 

@@ -97,6 +97,16 @@ test("after a crash of the page, the examination goes on with the same microscop
   const next = await takePhoto(page);
   expect(next.metadata).toMatchObject({ finger: "L2", fingerSector: "B", deviceName: "Second" });
 
+  // While the cloud screen is shown, no microscope is open.
+  const stops = () => program.log().split("Camera stopped").length;
+  const before = stops();
+  await page.locator("#modeCloudTab").click();
+  await expect.poll(stops).toBeGreaterThan(before);
+  await page.reload();
+  await page.locator("#modeCaptureTab").click();
+  await waitForLivePicture(page);
+  expect((await takePhoto(page)).metadata.deviceName).toBe("Second");
+
   // Before the page has shown the new session.
   await page.evaluate(() => OrbelleDesktopAPI.startNewSession());
   await page.reload();

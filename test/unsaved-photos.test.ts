@@ -14,6 +14,15 @@ let cloud: TestCloud;
 let program: CloudProgram;
 beforeAll(async () => {
   cloud = await startTestCloud();
+  const eva = await cloud.client("eva");
+  for (const [patientId, name] of [
+    ["P-1", "Monday"],
+    ["P-2", "Tuesday"],
+    ["P-3", "Wednesday"],
+  ] as const) {
+    await eva.workspace.createPatient({ patientId });
+    await eva.submissions.createSubmission({ patientId, name });
+  }
 });
 afterAll(() => cloud.stop());
 
@@ -51,16 +60,34 @@ async function storedPhotos(): Promise<string[]> {
   return rows.map(({ record, file }) => `${record} ${checksum(join(cloud.api.filesDir, file))}`);
 }
 
+test("an outage does not hold up the next patient, and its end brings each photo into its record", async () => {
+  cloud.faults.inject(IMAGE_UPLOAD, "reset", Number.POSITIVE_INFINITY);
+  const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false, lastUiMode: "cloud" };
+  program = await cloud.startProgram({ signedInAs: "eva", env: SMALL_MICROSCOPE, settings });
+  const expected = [`P-1 Monday L2 D ${await photographDuringOutage("Monday", "L2", "D")}`];
+  program.answer({ button: 0 });
+  await program.page.getByRole("button", { name: "Finish" }).click();
+  // The message about the photos that wait needs an answer, too.
+  await expect.poll(program.log).toContain('not stored yet {"waitingForServer":1}');
+  await webApp(program.page).locator("nav a.back").click();
+  expected.push(`P-2 Tuesday L3 B ${await photographDuringOutage("Tuesday", "L3", "B")}`);
+  program.answer({ button: 0 });
+  await program.page.getByRole("button", { name: "Finish" }).click();
+  await webApp(program.page).locator("nav a.back").click();
+  expect(await storedPhotos()).toEqual([]);
+
+  cloud.faults.reset();
+  await webApp(program.page).getByRole("link", { name: "Wednesday" }).click();
+  await webApp(program.page).getByRole("button", { name: "Add photos" }).click();
+  await waitForLivePicture(program.page);
+  await selectPosition(program.page, "R5", "A");
+  expected.push(`P-3 Wednesday R5 A ${checksum((await takePhoto(program.page)).path)}`);
+  await expect.poll(storedPhotos).toEqual(expected);
+  await cloud.api.sql("DELETE FROM images");
+  await program.stop();
+});
+
 test("after an outage and power cuts, each photo is in its own record or, if that is gone, in a session folder", async () => {
-  const eva = await cloud.client("eva");
-  for (const [patientId, name] of [
-    ["P-1", "Monday"],
-    ["P-2", "Tuesday"],
-    ["P-3", "Wednesday"],
-  ] as const) {
-    await eva.workspace.createPatient({ patientId });
-    await eva.submissions.createSubmission({ patientId, name });
-  }
   cloud.faults.inject(IMAGE_UPLOAD, "reset", Number.POSITIVE_INFINITY);
   const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false, lastUiMode: "cloud" };
   program = await cloud.startProgram({ signedInAs: "eva", env: SMALL_MICROSCOPE, settings });
@@ -77,6 +104,7 @@ test("after an outage and power cuts, each photo is in its own record or, if tha
   await expect.poll(storedPhotos).toEqual([`P-1 Monday L4 C ${monday}`, `P-2 Tuesday R2 B ${tuesday}`]);
   await expect.poll(() => readdirSync(join(program.userData, "Vistrel_TemporaryCaptures"))).toEqual([]);
   const [session] = readdirSync(join(program.home, "Vistrel"));
+  expect(session).toMatch(/^Vistrel_Session_.*_Wednesday$/);
   const [photo] = readdirSync(join(program.home, "Vistrel", session!));
   expect(photo).toMatch(/^R3_A_/);
   expect(checksum(join(program.home, "Vistrel", session!, photo!))).toBe(wednesday);
@@ -87,6 +115,7 @@ test("after Finish, a refused photo is in a session folder; the next start names
   const before = readdirSync(sessions);
   cloud.faults.inject(IMAGE_UPLOAD, { status: 413 }, Number.POSITIVE_INFINITY);
   const refused = await photographDuringOutage("Monday", "L5", "D");
+  program.answer({ button: 0 });
   await program.page.getByRole("button", { name: "Finish" }).click();
   const found = () => {
     const folders = readdirSync(sessions).filter((name) => !before.includes(name));

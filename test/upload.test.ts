@@ -119,7 +119,8 @@ test("the user examines, signs in, files the photos under a new patient, and add
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Left middle finger, Sector A" }).waitFor();
   expect(await storedPhotos("AB/17")).toEqual(expected);
-  expect([added, ...photos].map(({ path }) => existsSync(path))).toEqual([false, true, true, true]);
+  const exist = () => [added, ...photos].map(({ path }) => existsSync(path));
+  await expect.poll(exist).toEqual([false, true, true, true]);
 });
 
 test("closing offers the upload, which survives a failing server and retries what is missing", async () => {
@@ -195,7 +196,7 @@ test("with a slow or vanishing server, each added photo ends up saved once, or r
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
 });
 
-test("a photo that is not saved stays marked, and Finish returns to it instead of deleting it", async () => {
+test("a photo that is not saved stays marked, and the user can return to it instead of finishing", async () => {
   const expected = await storedPhotos("P-0001");
   await addPhotosFromWebView();
   cloud.faults.inject(IMAGE_UPLOAD, "reset");
@@ -209,6 +210,7 @@ test("a photo that is not saved stays marked, and Finish returns to it instead o
 
   program.answer(CANCEL);
   await page.getByRole("button", { name: "Finish" }).click();
+  await selectPosition(page, "L4", "B");
   await page.getByRole("button", { name: /^Retry: L4_B/ }).click();
   await page.locator(".capture-card.uploaded").waitFor();
   await expect.poll(() => guide.textContent()).not.toContain("not saved");
@@ -220,6 +222,10 @@ test("a photo that is not saved stays marked, and Finish returns to it instead o
 test("after a crash of the page, the examination goes on and the unsaved photos reach their patient", async () => {
   const expected = await storedPhotos("P-0001");
   await addPhotosFromWebView();
+  // Before the first photo.
+  await page.reload();
+  await page.locator("#capillaroscopyContext", { hasText: "Patient: P-0001" }).waitFor();
+  await waitForLivePicture(page);
   expected.push(asStored(await photograph("R4", "A")));
   await page.locator(".capture-card.uploaded").waitFor();
   cloud.faults.inject(IMAGE_UPLOAD, "reset");

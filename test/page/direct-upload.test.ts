@@ -62,20 +62,35 @@ it("uploads photos one at a time, goes on after a failure, and retries on reques
   expect(uploads).toMatchObject(["new-1", "new-2", "new-1"].map((captureId) => ({ ...sent, captureId })));
 });
 
-it("shows an unsaved photo on Finish; after its retry, the next photo is taken where the examination was", async () => {
-  const { page, upload, answers, read } = await editSubmission({
-    settings: { autoAdvancePhotos: true },
+it("after Finish, Cancel and Retry during a photo's review, the next photo is taken at the next sector", async () => {
+  const { page, upload, answers, asked, read } = await editSubmission({
+    settings: { autoAdvancePhotos: true, captureReviewSeconds: 5 },
   });
   await page.locator("#captureButton").click();
   (await upload(0)).fail(new Error("Gone"));
-  await page.keyboard.press("F6");
-  await expect.poll(read).toMatchObject({ position: "R4/C" });
   answers.showConfirmDialog = false;
   await page.getByRole("button", { name: "Finish" }).click();
-  await expect.poll(read).toMatchObject({ position: "R3/B", live: false });
+  await expect.poll(() => asked("showConfirmDialog")).toHaveLength(1);
   await page.getByRole("button", { name: "Retry: new-1.jpeg" }).click();
   (await upload(1)).release();
-  await expect.poll(read).toMatchObject({ position: "R4/C", live: true });
+  await expect.poll(read).toMatchObject({ position: "R3/C", live: true });
+});
+
+it("does not let further photos, and Finish, wait for a server that does not respond", async () => {
+  const { page, takePhoto, upload, uploads, states } = await editSubmission();
+  for (let photo = 0; photo < 3; photo++) await takePhoto();
+  const timeout = Object.assign(new Error("Request timed out after 120000ms"), { code: "ETIMEDOUT" });
+  (await upload(0)).fail(timeout);
+  await expect.poll(states).toEqual(Array(3).fill(expect.stringMatching(/^Not saved: /)));
+  await page.locator("#discardCaptureButton").click();
+  await page.locator("#cloudModeRoot").waitFor();
+  expect(uploads).toHaveLength(1);
+});
+
+it("takes a photo at the requested sector even if Settings hides that sector", async () => {
+  const { takePhoto, uploads } = await editSubmission({ settings: { sectorsToShow: ["A", "C"] } });
+  await takePhoto();
+  expect(uploads).toMatchObject([{ imageType: "R3", quadrant: "B" }]);
 });
 
 describe("when the web application opens another patient", () => {
@@ -118,18 +133,18 @@ describe("when the web application opens another patient", () => {
     expect(await page.locator("#capillaroscopyContext").textContent()).not.toContain("of-second");
   });
 
-  it("a photo that is not saved is kept unless the user gives it up", async () => {
-    const { page, takePhoto, upload, emit, answers, context, settled, asked } = await editSubmission();
+  it("a photo that is not saved is left to the main process", async () => {
+    const { takePhoto, upload, emit, context, states, asked } = await editSubmission();
     await takePhoto();
     (await upload(0)).fail(new Error("Gone"));
-    answers.showConfirmDialog = false;
+    await expect.poll(states).toEqual(["Not saved: Gone"]);
     await emit("onLoadCapillaroscopyWithCameraRequest", { organizationId: "study", submissionId: "second" });
-    await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "study" });
-    await settled();
-    expect(asked("showConfirmDialog")).not.toEqual([]);
-    expect([await context(), asked("removeCapture")]).toEqual([expect.stringContaining("of-first"), []]);
-    await page.getByRole("button", { name: /^Retry/ }).click();
-    expect(await upload(1)).toMatchObject({ organizationId: "clinic", submissionId: "first" });
+    await expect.poll(context).toContain("of-second");
+    expect([asked("showConfirmDialog"), asked("removeCapture")]).toEqual([[], []]);
+    expect(asked("startNewSession")).toMatchObject([
+      { remoteSubmissionId: "first" },
+      { remoteSubmissionId: "second" },
+    ]);
   });
 
   it("photos in the session folder stay on screen unless the user closes the session", async () => {
@@ -139,21 +154,6 @@ describe("when the web application opens another patient", () => {
     });
     expect(asked("showConfirmDialog")).toMatchObject([{ title: "Close Session" }]);
     expect([await cards(), asked("startNewSession")]).toEqual([["not-uploaded.jpeg"], []]);
-  });
-
-  it("in local mode, a photo whose upload fails after the first question is not deleted unasked", async () => {
-    const { page, takePhoto, upload, emit, answers, asked } = await editSubmission({ local: true });
-    await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
-    await takePhoto();
-    await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "clinic" });
-    await page.locator("#submissionNameInput").fill("Next patient");
-    await page.getByRole("button", { name: "Start capillaroscopy" }).click();
-    await page.locator("#uploadProgressPanel").waitFor();
-    answers.showConfirmDialog = false;
-    (await upload(0)).fail(new Error("Disk full"));
-    // The dialog gives way to the photo.
-    await page.getByRole("button", { name: "Retry: new-1.jpeg" }).click({ trial: true });
-    expect([asked("createSubmission"), asked("removeCapture")]).toEqual([[], []]);
   });
 });
 
@@ -192,34 +192,29 @@ describe("a photo that is removed", () => {
 });
 
 it.each(["#discardCaptureButton", "#modeCloudTab"])(
-  "%s finishes: it asks about unsaved photos, and deletes temporary files only",
+  "%s finishes, and asks first if photos are not stored yet",
   async (button) => {
-    const startNewSession = {
-      sessionPath: "/videos",
-      captures: [capture("clip", "R3/B", { mediaType: "video" })],
-    };
-    const { page, takePhoto, upload, answers, asked, settled } = await editSubmission({
-      answers: { startNewSession },
-    });
+    const { page, takePhoto, upload, answers, asked, settled } = await editSubmission();
     await takePhoto();
     (await upload(0)).fail(new Error("Gone"));
     await settled();
     answers.showConfirmDialog = false;
     await page.locator(button).click();
     await settled();
-    const message = expect.stringMatching(/^Photos not saved: 1 \(R3\/B\).* deleted for good/s);
-    expect(asked("showConfirmDialog")).toEqual([{ title: "Finish", message, defaultToCancel: true }]);
+    const message = expect.stringMatching(
+      /^Some photos taken have not been stored yet\. .* as soon as possible/s,
+    );
+    expect(asked("showConfirmDialog")).toEqual([{ title: "Finish", message }]);
     await page.getByRole("button", { name: "Delete: new-1.jpeg" }).click();
     await settled();
     expect(asked("showConfirmDialog")[1]).toMatchObject({
       message: expect.stringContaining("permanently"),
       defaultToCancel: true,
     });
-    expect(asked("removeCapture")).toEqual([]);
     answers.showConfirmDialog = true;
     await page.locator(button).click();
     await page.locator("#cloudModeRoot").waitFor();
-    expect(asked("removeCapture")).toMatchObject([{ id: "new-1" }]);
+    expect(asked("removeCapture")).toEqual([]);
     expect(await page.locator("#discardCaptureButton").isHidden()).toBe(true);
   },
 );
@@ -262,20 +257,14 @@ it("shows the whole patient id beside long names, in the smallest window", async
 });
 
 describe("signing out", () => {
-  it("finishes the capillaroscopy first, and stops when the user keeps an unsaved photo", async () => {
+  it("finishes the capillaroscopy first", async () => {
     const { page, takePhoto, upload, answers, context, asked, cards, emit, settled } = await editSubmission();
     answers.logout = bootstrap.auth;
     await takePhoto();
     const logout = page.locator("#logoutButton");
     await logout.click();
-    expect(await logout.isDisabled()).toBe(true);
-    answers.showConfirmDialog = false;
+    expect([await logout.isDisabled(), asked("logout")]).toEqual([true, []]);
     (await upload(0)).fail(new Error("Gone"));
-    await expect.poll(() => logout.isEnabled()).toBe(true);
-    expect([await context(), asked("logout")]).toEqual([expect.stringContaining("of-first"), []]);
-
-    answers.showConfirmDialog = true;
-    await logout.click();
     await page.locator("#cloudModeRoot").waitFor();
     await settled();
     expect([await context(), await cards(), asked("logout")]).toEqual(["", [], [undefined]]);

@@ -90,11 +90,7 @@ export class OrbelleCloudService {
       submissions: this.submissions,
       account: () =>
         localMode ? { databaseId: options.databaseId } : { apiURL, userId: this.#auth.lastUserId },
-      keepRefusedPhotos: async (photos) => {
-        // Throws if a gateway responds with 404 to every request because the API behind it is down.
-        await organizations.list();
-        return keepRefusedPhotos(photos);
-      },
+      keepRefusedPhotos,
       reportWaitingPhotos: (counts) => options.reportWaitingPhotos?.(counts),
     });
     log.info("OrbelleCloudService initialized", {

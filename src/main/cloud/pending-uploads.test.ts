@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { HttpStatusError } from "./api/http.ts";
 import { type Account, type PendingPhoto, PendingUploads, type WaitingReason } from "./pending-uploads.ts";
+import type { Submissions } from "./records/submissions.ts";
 
 const CLOUD = "https://api.clinic.test/";
 
@@ -11,6 +12,8 @@ let storageDir: string;
 let journal: string;
 let photos: string;
 const uploadSubmissionImage = vi.fn();
+const deleteSubmissionImage = vi.fn();
+const submissionExists = vi.fn<Submissions["submissionExists"]>();
 const keepRefusedPhotos = vi.fn(async (refused: PendingPhoto[]) => refused);
 const reportWaitingPhotos = vi.fn((_: ReadonlyMap<WaitingReason, number>) => {});
 beforeEach(() => {
@@ -27,7 +30,7 @@ afterEach(() => {
 const start = (account: Account) =>
   new PendingUploads({
     storageDir,
-    submissions: { uploadSubmissionImage },
+    submissions: { uploadSubmissionImage, deleteSubmissionImage, submissionExists },
     account: () => account,
     keepRefusedPhotos,
     reportWaitingPhotos,
@@ -80,18 +83,15 @@ test("a photo is sent only to the cloud that it was taken for", async () => {
   expect(uploads()).toEqual([["a", "monday"]]);
 });
 
-test.each([
-  ["another database", "1", "2", "waits"],
-  ["the same database", "1", "1", "is stored"],
-  ["a database that is not known yet", "1", undefined, "is stored"],
-  ["any database, by an older version,", undefined, "2", "is stored"],
-])("in local mode, a photo taken for %s (%s, now %s) %s", async (_, takenFor, current, outcome) => {
-  await start({ databaseId: takenFor }).add(writePhoto("a", "monday"));
-  await start({ databaseId: current }).storeLeftovers();
-  expect(uploads()).toHaveLength(outcome === "waits" ? 0 : 1);
-  expect(readdirSync(photos)).toEqual(outcome === "waits" ? ["a"] : []);
-  await start({ databaseId: takenFor }).storeLeftovers();
-  expect(uploads()).toEqual([["a", "monday"]]);
+test("in local mode, a photo follows its submission into a restored database", async () => {
+  await start({ databaseId: "lost" }).add(writePhoto("a", "monday"));
+  // Another folder's database does not have the submission, which says nothing about the photo.
+  uploadSubmissionImage.mockRejectedValueOnce(refusal(404));
+  await start({ databaseId: "other" }).storeLeftovers();
+  expect(reportWaitingPhotos.mock.calls).toEqual([[new Map([["waitingElsewhere", 1]])]]);
+  expect([keepRefusedPhotos.mock.calls, readdirSync(photos)]).toEqual([[], ["a"]]);
+  await start({ databaseId: "restored" }).storeLeftovers();
+  expect(readdirSync(photos)).toEqual([]);
 });
 
 test("photos that an older version left in the system's temporary folder are stored", async () => {
@@ -121,8 +121,11 @@ test("an unreadable journal or entry deletes no photo", async () => {
 const refusal = (status: number, errorCode?: string) =>
   new HttpStatusError(new Response(null, { status }), JSON.stringify({ errorCode }));
 
-test.each<[string, string, unknown, string, WaitingReason?]>([
-  ["a deleted submission", "refused", refusal(404), "eva"],
+test.each<[string, string, unknown, string, WaitingReason?, exists?: boolean | "unknown"]>([
+  ["a deleted submission", "refused", refusal(404), "eva", "waitingForAcceptance", false],
+  ["a passing 404", "sent again", refusal(404), "eva", "waitingForServer"],
+  ["a 404 of a gateway", "sent again", refusal(404), "eva", "waitingForServer", "unknown"],
+  ["a refusal by a gateway", "sent again", refusal(400), "eva", "waitingForServer", "unknown"],
   ["a submission that another user may not see", "kept", refusal(404), "max", "waitingForPermission"],
   ["a missing right", "kept", refusal(403), "eva", "waitingForPermission"],
   ["a conflict", "kept", refusal(409), "eva", "waitingForAcceptance"],
@@ -137,7 +140,9 @@ test.each<[string, string, unknown, string, WaitingReason?]>([
   ["an internal error", "sent again", refusal(500), "eva", "waitingForServer"],
   ["too many requests", "sent again", refusal(429), "eva", "waitingForServer"],
   ["no response", "sent again", new Error("fetch failed"), "eva", "waitingForServer"],
-])("after %s, the photo is %s", async (_, outcome, error, user, reason = "waitingForAcceptance") => {
+])("after %s, the photo is %s", async (...row) => {
+  const [, outcome, error, user, reason = "waitingForAcceptance", exists = true] = row;
+  submissionExists.mockResolvedValue(exists === "unknown" ? undefined : exists);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   await newRun(CLOUD, "eva").add(writePhoto("a", "monday"));
   const run = newRun(CLOUD, user);
@@ -181,6 +186,43 @@ test("photos that wait do not hold up others, and each start reports each reason
   }
 });
 
+test("while the server is down, one photo at a time is tried, after growing pauses", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const timers = vi.spyOn(globalThis, "setTimeout");
+  const pauses = () => timers.mock.calls.map(([, ms]) => ms! / 60_000).filter((minutes) => minutes >= 1);
+  const firstRun = newRun(CLOUD, "eva");
+  for (const id of ["a", "b", "c"]) await firstRun.add(writePhoto(id, "monday"));
+  const run = newRun(CLOUD, "eva");
+  let fail = (_: unknown) => {};
+  uploadSubmissionImage.mockImplementation(() => new Promise((_, reject) => (fail = reject)));
+  const timeout = new Error("Request timed out after 120000ms");
+  const retryAfter = (seconds: string) =>
+    new Response(null, { status: 503, headers: { "retry-after": seconds } });
+  const failures = [...Array(6).fill(timeout), new HttpStatusError(retryAfter("3600"), "")];
+
+  void run.storeLeftovers();
+  await vi.waitFor(() => expect(uploads()).toHaveLength(1));
+  // The user need not wait for the timeout of the request.
+  vi.advanceTimersByTime(10_000);
+  expect(reportWaitingPhotos.mock.calls).toEqual([[new Map([["waitingForServer", 3]])]]);
+  for (const [index, error] of failures.entries()) {
+    fail(error);
+    await vi.waitFor(() => expect(pauses()).toHaveLength(index + 1));
+    vi.advanceTimersByTime(pauses()[index]! * 60_000);
+    await vi.waitFor(() => expect(uploads()).toHaveLength(index + 2));
+  }
+  expect(pauses()).toEqual([1, 2, 4, 8, 15, 15, 60]);
+  expect(uploads().map(([id]) => id)).toEqual(["a", "b", "c", "a", "b", "c", "a", "b"]);
+
+  // A photo of the open examination shows that the server works again.
+  fail(timeout);
+  await vi.waitFor(() => expect(pauses()).toHaveLength(8));
+  uploadSubmissionImage.mockResolvedValue({ imageId: "7" });
+  await run.upload({ submissionId: "tuesday" }, writePhoto("new", "tuesday"));
+  await vi.waitFor(() => expect(readdirSync(photos)).toEqual(["new"]));
+  expect(reportWaitingPhotos).toHaveBeenCalledTimes(1);
+});
+
 test("a page that starts again after a crash sends no photo twice", async () => {
   const run = newRun(CLOUD, "eva");
   const photo = writePhoto("a", "monday");
@@ -195,14 +237,32 @@ test("a page that starts again after a crash sends no photo twice", async () => 
   expect(readdirSync(journal)).toEqual([]);
 });
 
+test("a photo that is deleted during its upload does not stay in the submission", async () => {
+  const run = newRun(CLOUD, "eva");
+  const photo = writePhoto("a", "monday");
+  await run.add(photo);
+  let respond = (_: unknown) => {};
+  uploadSubmissionImage.mockReturnValue(new Promise((resolve) => (respond = resolve)));
+  void run.upload({ submissionId: "monday" }, photo);
+  const withdrawn = run.withdraw(photo);
+  respond({ submissionId: "monday", imageId: "7" });
+  await withdrawn;
+  const image = { organizationId: "clinic", submissionId: "monday", imageId: "7" };
+  expect(deleteSubmissionImage.mock.calls).toEqual([[image]]);
+});
+
 test("what an ended examination leaves unsaved is stored, or kept, without a restart", async () => {
   const run = newRun(CLOUD, "eva");
-  const [refused, stored] = [writePhoto("a", "monday"), writePhoto("b", "monday")];
-  for (const photo of [refused, stored]) await run.add(photo);
-  await run.remove(stored);
-  uploadSubmissionImage.mockRejectedValue(refusal(413));
-  run.takeOver([refused, stored]);
-  await run.storeLeftovers();
-  expect(uploads()).toEqual([["a", "monday"]]);
+  const [refused, stored, late] = ["a", "b", "c"].map((id) => writePhoto(id, "monday"));
+  for (const photo of [refused, stored, late]) await run.add(photo!);
+  await run.remove(stored!);
+  submissionExists.mockResolvedValue(true);
+  uploadSubmissionImage.mockRejectedValueOnce(refusal(413));
+  run.takeOver([refused!, stored!, late!]);
+  await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));
+  expect(uploads()).toEqual([
+    ["a", "monday"],
+    ["c", "monday"],
+  ]);
   expect(keepRefusedPhotos.mock.calls).toMatchObject([[[{ id: "a" }]]]);
 });

@@ -1,10 +1,15 @@
 import { existsSync, readdirSync, rmSync } from "node:fs";
 import { rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import type { ImageUploadRequest, ImageUploadResult } from "../../shared/contract/index.ts";
+import type {
+  ImageUploadRequest,
+  ImageUploadResult,
+  UploadDestination,
+} from "../../shared/contract/index.ts";
 import {
   isFinalUploadRefusal,
   isQuotaRefusal,
+  isTransientNetworkError,
   isTransientUploadHttpStatus,
 } from "../../shared/upload-retry-policy.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
@@ -15,20 +20,24 @@ import { hasHttpStatus } from "./api/http.ts";
 import type { Submissions, UploadedCapture } from "./records/submissions.ts";
 
 const log = createLogger("pending-uploads");
-const RETRY_MS = 60_000;
+/** The pause before the next pass doubles up to the maximum, unless the server asks for a longer one. */
+const FIRST_PAUSE_MS = 60_000;
+const MAX_PAUSE_MS = 15 * 60_000;
+const MAX_RETRY_AFTER_MS = 24 * 60 * 60_000;
+/** After this time without a response, the user learns that photos wait. The request itself may take minutes. */
+const REPORT_AFTER_MS = 5000;
+/** Statuses that concern the server, and not one record. */
+const OUTAGE_STATUSES = [429, 502, 503, 504];
 
-export interface PendingPhoto extends UploadedCapture {
-  remoteSubmissionId?: string | null;
-  remoteOrganizationId?: string | null;
-}
+export type PendingPhoto = UploadedCapture & Partial<UploadDestination>;
 
-/** Written to each entry: a photo goes only to the cloud or the local database that it was taken for. */
+/** Written to each entry: a photo goes only to the cloud that it was taken for. */
 export interface Account {
   /** Undefined in local mode, whose URL changes with every start. */
   apiURL?: string;
   /** Undefined in local mode, which has one user. */
   userId?: string;
-  /** Identifies the database of local mode. An entry without it matches every database. */
+  /** Identifies the database of local mode. A restored backup has another one, with the same submissions. */
   databaseId?: string;
 }
 
@@ -44,7 +53,7 @@ export type WaitingReason =
 interface PendingUploadsOptions {
   /** The user-data folder. */
   storageDir: string;
-  submissions: Pick<Submissions, "uploadSubmissionImage">;
+  submissions: Pick<Submissions, "uploadSubmissionImage" | "deleteSubmissionImage" | "submissionExists">;
   /** The cloud in use, and the user who is signed in or was last. */
   account(): Account;
   /** Copies photos to where the user finds them, and tells the user. Resolves to the photos copied. */
@@ -54,8 +63,9 @@ interface PendingUploadsOptions {
 }
 
 /**
- * A journal of the photos that were taken for a submission and are not stored yet, one file for each photo.
- * The page's upload queue ends with the program; the next run stores what the journal still lists.
+ * A journal of the photos that were taken for a submission and are not stored yet, one file for each photo. An entry
+ * ends when the photo is stored, when the user deletes the photo, or when the photo is in a session folder that a message
+ * has named. While an examination is open, the page uploads its photos; afterwards this class does.
  */
 export class PendingUploads {
   readonly #options: PendingUploadsOptions;
@@ -64,7 +74,7 @@ export class PendingUploads {
   /** The entries of earlier runs and of ended examinations. The others belong to the page's queue. */
   readonly #leftovers: Set<string>;
   readonly #reported = new Set<WaitingReason>();
-  /** The uploads of this run that have not failed, by submission and capture UUID. */
+  /** The uploads of this run that have not failed, by `uploadKey`. */
   readonly #uploads = new Map<string, Promise<ImageUploadResult>>();
   #lastPass: Promise<void> = Promise.resolve();
   #retry: NodeJS.Timeout | undefined;
@@ -83,7 +93,24 @@ export class PendingUploads {
     await atomicWriteFile(this.#entryOf(photo), JSON.stringify({ ...photo, ...this.#options.account() }));
   }
 
-  /** Call when the photo has been stored, or deleted by the user. Never rejects. */
+  /**
+   * Call before the user's deletion of a photo. The page that started the photo's upload may have crashed since, so an
+   * image that a running upload still creates is deleted here.
+   */
+  async withdraw(photo: Pick<PendingPhoto, "path">): Promise<void> {
+    const entry = this.#entryOf(photo);
+    if (!existsSync(entry)) return;
+    const pending = this.#read(entry);
+    const key = uploadKey(pending.remoteSubmissionId, pending);
+    const stored = await this.#uploads.get(key)?.catch(() => undefined);
+    if (!stored) return;
+    const { submissionId, imageId } = stored;
+    const organizationId = pending.remoteOrganizationId;
+    await this.#options.submissions.deleteSubmissionImage({ organizationId, submissionId, imageId });
+    this.#uploads.delete(key);
+  }
+
+  /** Call when the user has deleted the photo. Never rejects. */
   remove(photo: Pick<PendingPhoto, "path">): Promise<void> {
     return this.#removeEntry(this.#entryOf(photo));
   }
@@ -104,12 +131,19 @@ export class PendingUploads {
     }
   }
 
+  /** Stores a photo of the open examination. A success shows that the server works again, also for other photos. */
+  async upload(request: Partial<ImageUploadRequest>, photo: PendingPhoto): Promise<ImageUploadResult> {
+    const result = await this.#upload(request, photo);
+    if (this.#retry) void this.storeLeftovers();
+    return result;
+  }
+
   /**
-   * Stores a photo of this run. After a restart, the page asks again for photos that are stored or on their way. They
-   * are not sent twice: the server may ignore the idempotency key, or the image may have been deleted since.
+   * After a restart, the page asks again for photos that are stored or on their way. They are not sent twice: the server
+   * may ignore the idempotency key, or the image may have been deleted since.
    */
-  upload(request: Partial<ImageUploadRequest>, photo: PendingPhoto): Promise<ImageUploadResult> {
-    const key = `${request.submissionId} ${photo.metadata.captureUuid}`;
+  #upload(request: Partial<ImageUploadRequest>, photo: PendingPhoto): Promise<ImageUploadResult> {
+    const key = uploadKey(request.submissionId, photo);
     const upload = this.#uploads.get(key) ?? this.#uploadNow(request, photo);
     this.#uploads.set(key, upload);
     upload.catch(() => this.#uploads.delete(key));
@@ -122,80 +156,141 @@ export class PendingUploads {
     return result;
   }
 
-  /** Call at the end of an examination. Photos that still have an entry are treated like those of an earlier run. */
+  /** Call with the temporary photos of an examination that has ended. Stored photos are deleted, the others stored. */
   takeOver(photos: readonly Pick<PendingPhoto, "path">[]): void {
-    const entries = photos.map((photo) => this.#entryOf(photo)).filter((entry) => existsSync(entry));
-    for (const entry of entries) this.#leftovers.add(entry);
-    if (entries.length > 0) void this.storeLeftovers();
+    const known = this.#leftovers.size;
+    for (const photo of photos) {
+      const entry = this.#entryOf(photo);
+      if (existsSync(entry)) this.#leftovers.add(entry);
+      else void this.#delete(entry, photo.path);
+    }
+    if (this.#leftovers.size > known) void this.storeLeftovers();
   }
 
   /** Call after the start and after each sign-in. Never rejects. */
-  storeLeftovers(): Promise<void> {
+  storeLeftovers(pauseMs = FIRST_PAUSE_MS): Promise<void> {
     this.#lastPass = this.#lastPass
-      .then(() => this.#storeAll())
+      .then(() => this.#storeAll(pauseMs))
       .catch((error: unknown) =>
         log.warn("Could not store the photos of earlier runs", describeError(error)),
       );
     return this.#lastPass;
   }
 
-  async #storeAll(): Promise<void> {
+  /** If photos still wait for the server, the next pass follows after the pause. */
+  async #storeAll(pauseMs: number): Promise<void> {
     clearTimeout(this.#retry);
-    const { submissions, account } = this.#options;
+    this.#retry = undefined;
+    const photos = new Map([...this.#leftovers].map((entry) => [entry, this.#read(entry)]));
+    const waiting = new Map<string, WaitingReason>();
+    for (const [entry, photo] of photos)
+      waiting.set(entry, this.#isOfOtherCloud(photo) ? "waitingElsewhere" : "waitingForServer");
     const refused = new Map<PendingPhoto, string>();
-    const waiting: WaitingReason[] = [];
-    for (const entry of this.#leftovers) {
-      const photo = this.#read(entry);
-      const { path, remoteSubmissionId: submissionId, remoteOrganizationId: organizationId } = photo;
-      if (!existsSync(path)) {
-        log.error("The file of a photo that was not stored is missing", { entry, path });
+    let retryAfterMs = 0;
+    for (const [entry, photo] of photos) {
+      if (!existsSync(photo.path)) {
+        log.error("The file of a photo that was not stored is missing", { entry, path: photo.path });
         await this.#removeEntry(entry);
-      } else if (!submissionId) {
-        refused.set(photo, entry);
-      } else if (isTakenElsewhere(photo, account())) {
-        log.info("Kept a photo that was taken for another cloud or storage folder", { entry });
-        waiting.push("waitingElsewhere");
-      } else {
-        try {
-          await submissions.uploadSubmissionImage({ submissionId, organizationId }, photo);
-          log.info("Stored a photo of an earlier run", { submissionId, captureId: photo.id });
-          await this.#delete(entry, path);
-        } catch (error) {
-          log.warn("Could not store a photo of an earlier run", describeError(error));
-          const isOwnUser = photo.userId === account().userId;
-          if (isFinalRefusal(error, isOwnUser)) refused.set(photo, entry);
-          else waiting.push(waitingReason(error));
+        continue;
+      }
+      if (waiting.get(entry) === "waitingElsewhere") continue;
+      const late = setTimeout(() => this.#report(this.#count(waiting)), REPORT_AFTER_MS);
+      try {
+        if (await this.#store(photo)) await this.#delete(entry, photo.path);
+        else {
+          waiting.set(entry, "waitingForAcceptance");
+          refused.set(photo, entry);
         }
+      } catch (error) {
+        log.warn("Could not store a photo of an earlier run", describeError(error));
+        waiting.set(entry, this.#waitingReason(error, photo));
+        if (!isOutage(error)) continue;
+        // The next pass starts with another photo, in case only this one makes the server fail.
+        this.#leftovers.delete(entry);
+        this.#leftovers.add(entry);
+        retryAfterMs = Math.min(Number(Object(error).retryAfterMs) || 0, MAX_RETRY_AFTER_MS);
+        break;
+      } finally {
+        clearTimeout(late);
       }
     }
-    if (waiting.includes("waitingForServer"))
-      this.#retry = setTimeout(() => void this.storeLeftovers(), RETRY_MS).unref();
-    const kept = await this.#keepRefused(refused);
-    this.#report([...waiting, ...Array(refused.size - kept).fill("waitingForAcceptance")]);
+    await this.#keepRefused(refused);
+    const counts = this.#count(waiting);
+    this.#report(counts);
+    if (!counts.has("waitingForServer")) return;
+    const nextPass = () => void this.storeLeftovers(Math.min(2 * pauseMs, MAX_PAUSE_MS));
+    this.#retry = setTimeout(nextPass, Math.max(pauseMs, retryAfterMs)).unref();
   }
 
-  /** Resolves to the number of photos that are now in a session folder. */
-  async #keepRefused(refused: ReadonlyMap<PendingPhoto, string>): Promise<number> {
-    if (refused.size === 0) return 0;
+  /** Resolves to whether the photo is stored; false if it never can be. Rejects if a later attempt may succeed. */
+  async #store(photo: PendingPhoto & Account): Promise<boolean> {
+    const { remoteSubmissionId: submissionId, remoteOrganizationId: organizationId } = photo;
+    if (!submissionId) return false;
+    const request = { submissionId, organizationId };
+    try {
+      await this.#upload(request, photo);
+      log.info("Stored a photo of an earlier run", { submissionId, captureId: photo.id });
+      return true;
+    } catch (error) {
+      // The API responds with 404 to a user without access, too, and so does another database.
+      const isGone =
+        hasHttpStatus(error, 404, 410) &&
+        photo.userId === this.#options.account().userId &&
+        !this.#isOfOtherDatabase(photo);
+      if (!isGone && !isFinalUploadRefusal(error)) throw error;
+      // A gateway can respond in the place of the API.
+      const exists = await this.#options.submissions.submissionExists(request);
+      const isConfirmed = isGone ? exists === false : exists !== undefined;
+      if (isConfirmed) return false;
+      throw Object.assign(new Error("The API does not confirm the response"), { httpStatus: 503 });
+    }
+  }
+
+  /** Keeps photos in session folders. The others stay in the journal. */
+  async #keepRefused(refused: ReadonlyMap<PendingPhoto, string>): Promise<void> {
+    if (refused.size === 0) return;
     try {
       const kept = await this.#options.keepRefusedPhotos([...refused.keys()]);
       for (const photo of kept) await this.#delete(refused.get(photo)!, photo.path);
-      return kept.length;
     } catch (error) {
       log.warn("Could not keep the refused photos of earlier runs", describeError(error));
-      return 0;
     }
   }
 
-  /** Each reason is reported once in a run. */
-  #report(waiting: readonly WaitingReason[]): void {
+  #count(waiting: ReadonlyMap<string, WaitingReason>): Map<WaitingReason, number> {
     const counts = new Map<WaitingReason, number>();
-    for (const reason of waiting) counts.set(reason, (counts.get(reason) ?? 0) + 1);
-    const isNew = waiting.some((reason) => !this.#reported.has(reason));
-    for (const reason of waiting) this.#reported.add(reason);
+    for (const [entry, reason] of waiting)
+      if (this.#leftovers.has(entry)) counts.set(reason, (counts.get(reason) ?? 0) + 1);
+    return counts;
+  }
+
+  /** Each reason is reported once in a run. */
+  #report(counts: ReadonlyMap<WaitingReason, number>): void {
+    const isNew = [...counts.keys()].some((reason) => !this.#reported.has(reason));
+    for (const reason of counts.keys()) this.#reported.add(reason);
     if (!isNew) return;
     log.warn("Photos of earlier examinations are not stored yet", Object.fromEntries(counts));
     this.#options.reportWaitingPhotos(counts);
+  }
+
+  #waitingReason(error: unknown, photo: Account): WaitingReason {
+    const { httpStatus } = Object(error);
+    if (httpStatus === 401) return "waitingForSignIn";
+    if (isQuotaRefusal(error)) return "waitingForQuota";
+    if ([404, 410].includes(httpStatus) && this.#isOfOtherDatabase(photo)) return "waitingElsewhere";
+    if ([403, 404, 410].includes(httpStatus)) return "waitingForPermission";
+    // Without a status, the server did not respond.
+    const isTemporary = !httpStatus || httpStatus >= 500 || isTransientUploadHttpStatus(httpStatus);
+    return isTemporary ? "waitingForServer" : "waitingForAcceptance";
+  }
+
+  #isOfOtherCloud({ remoteSubmissionId, apiURL }: PendingPhoto & Account): boolean {
+    return Boolean(remoteSubmissionId) && apiURL !== this.#options.account().apiURL;
+  }
+
+  #isOfOtherDatabase({ databaseId }: Account): boolean {
+    const { databaseId: current } = this.#options.account();
+    return Boolean(databaseId && current && databaseId !== current);
   }
 
   /** The name of a damaged entry still tells where its photo is. */
@@ -226,26 +321,13 @@ export class PendingUploads {
   }
 }
 
-function isTakenElsewhere(photo: Account, current: Account): boolean {
-  const isOtherDatabase = photo.databaseId && current.databaseId && photo.databaseId !== current.databaseId;
-  return photo.apiURL !== current.apiURL || Boolean(isOtherDatabase);
-}
+const uploadKey = (submissionId: string | undefined, { metadata, path }: PendingPhoto) =>
+  `${submissionId} ${metadata.captureUuid ?? path}`;
 
-/**
- * Whether no later attempt can succeed. The API responds with 404 to a user without access, too, so only a response to
- * the photo's own user tells that the submission is gone.
- */
-const isFinalRefusal = (error: unknown, isOwnUser: boolean) =>
-  isFinalUploadRefusal(error) || (isOwnUser && hasHttpStatus(error, 404, 410));
-
-function waitingReason(error: unknown): WaitingReason {
+/** Whether the server fails for every record, so that further requests can wait. */
+function isOutage(error: unknown): boolean {
   const { httpStatus } = Object(error);
-  if (httpStatus === 401) return "waitingForSignIn";
-  if (isQuotaRefusal(error)) return "waitingForQuota";
-  if ([403, 404, 410].includes(httpStatus)) return "waitingForPermission";
-  // Without a status, the server did not respond.
-  const isTemporary = !httpStatus || httpStatus >= 500 || isTransientUploadHttpStatus(httpStatus);
-  return isTemporary ? "waitingForServer" : "waitingForAcceptance";
+  return httpStatus ? OUTAGE_STATUSES.includes(httpStatus) : isTransientNetworkError(error);
 }
 
 function filesIn(folder: string, extension: string): string[] {

@@ -56,14 +56,24 @@ export function temporaryCaptureRoot(userDataFolder: string): string {
   return join(userDataFolder, "Vistrel_TemporaryCaptures");
 }
 
+/** As much of the text as a file name can have on every system. */
+function inFileName(text: string): string {
+  const allowed = text.trim().replace(/[\p{C}<>:"/\\|?*]+/gu, "_");
+  return [...allowed]
+    .slice(0, 50)
+    .join("")
+    .replace(/[. ]+$/, "");
+}
+
 /**
  * Always a new folder, since each belongs to one patient. Throws when the folder cannot be created. A chosen place that
  * does not exist may be on a drive that is not connected, so it is not created.
  */
-export function createSessionFolder(app: UserFolders, override?: string | null): string {
+export function createSessionFolder(app: UserFolders, override?: string | null, name = ""): string {
   const chosen = override?.trim() ? resolve(override.trim()) : null;
   const root = chosen && canWriteToDirectory(chosen) ? chosen : defaultSessionBaseFolder(app);
-  const path = join(root, `Vistrel_Session_${formatDateForPath(new Date())}`);
+  const parts = ["Vistrel_Session", formatDateForPath(new Date()), inFileName(name)];
+  const path = join(root, parts.filter(Boolean).join("_"));
   let folder = path;
   for (let n = 2; existsSync(folder); n++) folder = `${path}_${n}`;
   makeFolderSync(folder);

@@ -1,11 +1,13 @@
 import type { ShellWindow } from "@vistrel/shell";
 import type {
   AppConfig,
+  CameraDescriptor,
   CapturePosition,
   LanguageCode,
   LocalRuntimeInfo,
   PendingUpdate,
   TemporaryCaptureCloseState,
+  UploadDestination,
 } from "../../shared/contract/index.ts";
 import type { CustomCalibrationStore } from "../calibration/custom-calibration-store.ts";
 import type { CameraService } from "../camera-service.ts";
@@ -43,8 +45,11 @@ interface SharedState {
   unsavedCloseDialogOpen: boolean;
   restartRequested: boolean;
   temporaryCaptureCloseState: TemporaryCaptureCloseState;
-  /** Kept for a page that starts again after a crash. */
+  // Kept for a page that starts again after a crash.
   capturePosition: CapturePosition | null;
+  openSubmission: UploadDestination | null;
+  /** The camera that the page opened last, also while the cloud screen is shown. */
+  chosenCamera: CameraDescriptor | null;
 
   /** Kept for a page that starts after the check has ended. */
   pendingUpdate: PendingUpdate | null;
@@ -73,6 +78,8 @@ export const sharedState: SharedState = {
   restartRequested: false,
   temporaryCaptureCloseState: { unsavedCount: 0, operationInFlight: false },
   capturePosition: null,
+  openSubmission: null,
+  chosenCamera: null,
   pendingUpdate: null,
 };
 

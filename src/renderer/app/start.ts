@@ -4,7 +4,7 @@ import { selectCurrentCamera } from "../camera/opening.ts";
 import { populateCameraSelect, rememberManualSelection } from "../camera/selects.ts";
 import { refreshWifiCameraList } from "../camera/wifi.ts";
 import { updateViewerActionButtons } from "../capture/capture-controls.ts";
-import { resumeDirectUploads } from "../capture/direct-upload.ts";
+import { resumeCapillaroscopy } from "../capture/direct-upload.ts";
 import { returnToPosition, selectFirstPosition } from "../capture/navigation.ts";
 import { applyAcquisitionSettings } from "../capture/options-menus.ts";
 import { startVideoRecordingStatusPolling } from "../capture/recording.ts";
@@ -49,7 +49,7 @@ async function bootstrap() {
     dom.autoAdvanceToggle.checked = Boolean(state.settings.autoAdvancePhotos);
     applyAcquisitionSettings();
     applyLanguageTexts();
-    void resumeDirectUploads();
+    if (record.openSubmission) void resumeCapillaroscopy(record.openSubmission);
     await setUiMode(initialUiMode());
 
     showPreviewPlaceholder(translate("previewNoCamera"));

@@ -1,4 +1,5 @@
 // The upload request for one photo, shared by direct uploads and the upload dialog.
+import type { SubmissionDetails, UploadDestination } from "../../shared/contract/index.ts";
 import { unwrapResult } from "../core/errors.ts";
 import { type PageCapture, state } from "../core/state.ts";
 import { safeString } from "../core/utilities.ts";
@@ -8,6 +9,15 @@ import { remoteSubmissionImages } from "./captured-media.ts";
 export const capturePosition = ({ metadata }: PageCapture) => ({
   imageType: safeString(metadata?.finger).toUpperCase() || "UNKNOWN",
   quadrant: safeString(metadata?.fingerSector).toUpperCase() || "NONE",
+});
+
+export const uploadDestination = (
+  { id, name }: Pick<SubmissionDetails, "id"> & Partial<SubmissionDetails>,
+  remoteOrganizationId: string | null,
+): UploadDestination => ({
+  remoteSubmissionId: id,
+  remoteOrganizationId,
+  remoteSubmissionName: safeString(name),
 });
 
 /** Makes one attempt and marks the record as uploaded. Throws when the attempt fails. */

@@ -1,5 +1,5 @@
 // Stores the photos taken for an open submission, one at a time and in the order in which they were taken.
-import { isFinalUploadRefusal } from "../../shared/upload-retry-policy.ts";
+import type { UploadDestination } from "../../shared/contract/index.ts";
 import { mapFriendlyApiError } from "../core/errors.ts";
 import { type PageCapture, state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
@@ -23,6 +23,8 @@ const waiting = new Set<PageCapture>();
 const withdrawn = new Set<PageCapture>();
 let running: { capture: PageCapture; upload: Promise<boolean> } | undefined;
 
+const isTimeout = (error: unknown) => Object(error).code === "ETIMEDOUT";
+
 function renderUploadState() {
   renderCaptures();
   updateCaptureButtonState();
@@ -37,10 +39,15 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
     if (capture.metadata?.measurements !== measurements) explainMeasurementAfterUpload(capture);
     return true;
   } catch (error) {
-    capture.uploadStatus = "failed";
-    capture.uploadError = mapFriendlyApiError(error);
-    capture.uploadRefused = isFinalUploadRefusal(error);
-    setCameraStatus(`${translate("cameraStatusPhotoSaveFailed")}: ${capture.uploadError}`, "error");
+    const uploadError = mapFriendlyApiError(error);
+    const failed = [capture];
+    // Each further photo would wait as long for a server that does not respond, and Finish would wait for all of them.
+    if (isTimeout(error)) failed.push(...waiting);
+    for (const photo of failed) {
+      waiting.delete(photo);
+      Object.assign(photo, { uploadStatus: "failed", uploadError });
+    }
+    setCameraStatus(`${translate("cameraStatusPhotoSaveFailed")}: ${uploadError}`, "error");
     renderPosition();
     return false;
   } finally {
@@ -52,7 +59,6 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
 export function queueCaptureUpload(capture: PageCapture): Promise<boolean> {
   capture.uploadStatus = "uploading";
   capture.uploadError = null;
-  capture.uploadRefused = false;
   waiting.add(capture);
   const outcome = queueTail.then(() => {
     if (!waiting.delete(capture)) return false;
@@ -91,17 +97,15 @@ export async function directUploadsEnd() {
 }
 
 /**
- * Continues the capillaroscopy whose photos the main process still holds after a crash of the page. All photos are
- * queued again, since their upload state was lost; the main process sends only those that are not stored yet.
+ * Continues the capillaroscopy that was open when the page crashed. All photos are queued again, since their upload
+ * state was lost; the main process sends only those that are not stored yet.
  */
-export async function resumeDirectUploads() {
-  const photos = state.captures.filter((capture) => capture.remoteSubmissionId);
-  const { remoteSubmissionId: id, remoteOrganizationId: organizationId = null } = photos[0] ?? {};
-  if (!id) return;
-  const submission = { id, images: [] };
+export async function resumeCapillaroscopy(open: UploadDestination) {
+  const { remoteSubmissionId: id, remoteOrganizationId: organizationId, remoteSubmissionName: name } = open;
+  const submission = { id, name, images: [] };
   state.activeCaptureSubmission = submission;
   state.activeCaptureSubmissionOrganizationId = organizationId;
-  for (const photo of photos) void queueCaptureUpload(photo);
+  for (const photo of state.captures) if (photo.storageMode === "temporary") void queueCaptureUpload(photo);
   const response = await OrbelleDesktopAPI.getSubmission({ organizationId, submissionId: id });
   // Only the patient and the name are needed. The images would repeat the photos that are listed already.
   if (response.ok) Object.assign(submission, response.data, { id, images: [] });

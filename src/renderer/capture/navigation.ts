@@ -92,6 +92,7 @@ export const goToNextFinger = () => moveFinger(1);
 
 /** The position at which every examination starts. */
 export function selectFirstPosition() {
+  state.requestedSector = null;
   state.selectedFinger = FINGERS[0];
   state.selectedSector = firstSector();
 }
@@ -124,7 +125,7 @@ export function advanceFingerSector() {
  */
 export function returnToPosition({ finger, fingerSector }: CapturePosition) {
   state.selectedFinger = finger;
-  state.selectedSector = fingerSector;
+  state.selectedSector = state.requestedSector = fingerSector;
   const latest = state.captures.at(-1);
   const isLatest = latest?.metadata.finger === finger && latest.metadata.fingerSector === fingerSector;
   if (isLatest && !captureIsVideo(latest) && state.settings.autoAdvancePhotos) advanceFingerSector();

@@ -6,6 +6,7 @@ import { failureStatus, setCameraStatus, setStreamingStatus } from "../core/stat
 import { translate, translateWithParams } from "../core/translate.ts";
 import { hasBlockingDialogOpen, safeString } from "../core/utilities.ts";
 import { hasActiveCameraForCapture, isViewing, updateCaptureButtonState } from "./capture-controls.ts";
+import { uploadDestination } from "./capture-upload.ts";
 import { addCapture } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
 import { queueCaptureUpload } from "./direct-upload.ts";
@@ -94,22 +95,23 @@ function advanceUnlessSwitchedOff() {
 
 async function requestPhoto() {
   // Sent with the request: the photo belongs to the patient whose submission is open at this moment.
-  const remoteSubmissionId = activeCaptureSubmissionId();
-  const remoteOrganizationId = state.activeCaptureSubmissionOrganizationId;
+  const submission = state.activeCaptureSubmission;
+  const destination =
+    submission?.id && uploadDestination(submission, state.activeCaptureSubmissionOrganizationId);
   const { selectedFinger: finger, selectedSector: fingerSector } = state;
   updateCaptureButtonState();
   const capture: PageCapture = unwrapResult(
     await OrbelleDesktopAPI.capturePhoto({
       finger,
       fingerSector,
-      storageMode: remoteSubmissionId ? "temporary" : "session",
-      ...(remoteSubmissionId && { destination: { remoteSubmissionId, remoteOrganizationId } }),
+      storageMode: destination ? "temporary" : "session",
+      ...(destination && { destination }),
       triggerQualityAssessment: structuredClone(state.quality),
     }),
   );
   addCapture(capture);
   // Queued before the photo is presented, so that a failure of the presentation cannot prevent the upload.
-  if (remoteSubmissionId) void queueCaptureUpload(capture);
+  if (destination) void queueCaptureUpload(capture);
   void emitPageEvent("photoTaken", capture);
   if (capture.sessionPath) setSessionPath(capture.sessionPath);
   // No review or advance if the user opened a capture or chose another position during the request.

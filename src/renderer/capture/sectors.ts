@@ -27,13 +27,14 @@ function mergeVisibleSectorsForSession(
   return allowed.filter((sector) => present.has(sector));
 }
 
-/** The chosen sectors and those that the session's photos carry, so that every photo can be reached. */
+/** The chosen sectors, the requested one, and those that the session's photos carry, so that each can be reached. */
 export function visibleSectors(): FingerSector[] {
   const observed = [
     ...state.captures
       .filter((capture) => !captureIsVideo(capture))
       .map((capture) => capture.metadata?.fingerSector),
     ...remoteSubmissionImages().map(remoteImageSector),
+    state.requestedSector,
   ];
   return mergeVisibleSectorsForSession(configuredVisibleSectors(), observed, ALL_SECTORS);
 }

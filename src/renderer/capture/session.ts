@@ -2,18 +2,17 @@
 import type { SessionInfo, SubmissionDetails } from "../../shared/contract/index.ts";
 import { unwrapResult } from "../core/errors.ts";
 import { emitPageEvent } from "../core/page-events.ts";
-import { type PageCapture, state } from "../core/state.ts";
-import { hasSessionStoredCaptures, unsavedDirectUploadCaptures } from "../core/utilities.ts";
+import { state } from "../core/state.ts";
+import { hasSessionStoredCaptures } from "../core/utilities.ts";
 import { askToConfirm } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
-import { capturePosition } from "./capture-upload.ts";
+import { uploadDestination } from "./capture-upload.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
 import { directUploadsEnd } from "./direct-upload.ts";
-import { selectFirstPosition, showFirstAvailableReviewItem } from "./navigation.ts";
+import { selectFirstPosition } from "./navigation.ts";
 import { endVideoRecording } from "./recording.ts";
 import { removalEnds } from "./removal.ts";
-import { captureReviewKey } from "./review-order.ts";
-import { refreshSelectors, setCaptureMediaFilter } from "./selectors.ts";
+import { refreshSelectors } from "./selectors.ts";
 import { setSessionPath } from "./session-folder.ts";
 import { backToLiveViewer } from "./viewing.ts";
 
@@ -53,29 +52,7 @@ export async function mayClearSessionCaptures(title: TextKey, message: TextKey):
   return !hasCaptures || askToConfirm(title, message);
 }
 
-/**
- * Asks first when photos exist only as temporary files, which are deleted with their session. After Cancel, shows the
- * first of them.
- */
-export async function mayDropUnsavedPhotos(): Promise<boolean> {
-  const unsaved = unsavedDirectUploadCaptures();
-  if (!unsaved[0]) return true;
-  const positions = unsaved.map(capturePosition).map(({ imageType, quadrant }) => `${imageType}/${quadrant}`);
-  const isGivenUp = await askToConfirm(
-    "finishCapillaroscopyButton",
-    "finishCapillaroscopyFailedUploadsConfirm",
-    { count: unsaved.length, positions: [...new Set(positions)].join(", ") },
-    { defaultToCancel: true },
-  );
-  if (isGivenUp) return true;
-  // The filter may hide photos.
-  setCaptureMediaFilter("all");
-  showFirstAvailableReviewItem([captureReviewKey(unsaved[0])]);
-  return false;
-}
-
-export const mayCloseSession = async () =>
-  (await mayClearSessionCaptures("closeSessionButton", "closeSessionConfirm")) && mayDropUnsavedPhotos();
+export const mayCloseSession = () => mayClearSessionCaptures("closeSessionButton", "closeSessionConfirm");
 
 /** The submission into which a session's photos are uploaded as they are taken. */
 interface EditedSubmission {
@@ -97,19 +74,11 @@ export function showSession({ captures, sessionPath }: SessionInfo, edited?: Edi
 }
 
 /**
- * Deletes the temporary files, except those of refused photos. A failure is ignored, since a leftover file must not
- * block the next patient.
+ * Starts an empty session. Files in the previous session's folder stay there. The main process deletes the temporary
+ * files of stored photos and goes on storing the others.
  */
-async function clearLocalCapturePreviews() {
-  const isPreview = ({ storageMode, uploadRefused }: PageCapture) =>
-    storageMode === "temporary" && !uploadRefused;
-  for (const { id, path } of state.captures.filter(isPreview))
-    await OrbelleDesktopAPI.removeCapture({ id, path }).catch(() => undefined);
-}
-
-/** Starts an empty session. Files in the previous session's folder stay there. */
 export async function replaceSession(edited?: EditedSubmission) {
   await finishAcquisitions();
-  await clearLocalCapturePreviews();
-  showSession(unwrapResult(await OrbelleDesktopAPI.startNewSession()), edited);
+  const destination = edited && uploadDestination(edited.submission, edited.organizationId);
+  showSession(unwrapResult(await OrbelleDesktopAPI.startNewSession(destination)), edited);
 }

@@ -52,12 +52,11 @@ export function hasDirectUploadInFlight(): boolean {
   return state.captureInFlight || state.captures.some((capture) => capture.uploadStatus === "uploading");
 }
 
-/** The photos that are lost with their session. */
+/** The photos for a submission that are not stored yet, as far as the page knows. */
 export function unsavedDirectUploadCaptures(): PageCapture[] {
   return state.captures.filter(
     (capture) =>
       isDirectUploadCapture(capture) &&
-      !capture.uploadRefused &&
       capture.uploadStatus !== "uploaded" &&
       safeString(capture.remoteImageId) === "",
   );

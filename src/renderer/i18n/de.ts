@@ -382,7 +382,7 @@ export const I18N_DE: TextTable = {
   discardCaptureConfirm:
     "Diese Sitzung schließen, ohne jetzt hochzuladen? Die aufgenommenen Fotos bleiben im Sitzungsordner. Sie können den Ordner später öffnen und die Fotos bei Bedarf hochladen.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Nicht gespeicherte Fotos: {count} ({positions})\n\nWenn Sie fortfahren, werden sie endgültig gelöscht. „Abbrechen“ zeigt das erste davon, damit Sie das Speichern wiederholen können.",
+    "Einige Fotos sind noch nicht gespeichert. Trotzdem abschließen und sie von diesem Aufnahmebildschirm entfernen?\n\nDas Programm speichert sie, sobald es möglich ist.",
   finishCapillaroscopyUploadInProgress:
     "Warten Sie mit dem Schließen, bis das aktuelle Foto hochgeladen ist.",
   deleteRemoteCaptureConfirm:

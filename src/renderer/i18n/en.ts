@@ -315,7 +315,7 @@ export const I18N_EN = {
   discardCaptureConfirm:
     "Close this capture session without uploading now? The photos already taken remain in the session folder, so you can open that folder and upload them later if needed.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Photos not saved: {count} ({positions})\n\nIf you continue, they will be deleted for good. Cancel shows the first of them, so that you can retry.",
+    "Some photos taken have not been stored yet. Finish anyway and remove them from this capture screen?\n\nThe program stores them as soon as possible.",
   finishCapillaroscopyUploadInProgress: "Wait for the current photo upload to finish before closing.",
   deleteRemoteCaptureConfirm: "Delete this photo permanently from the capillaroscopy? This cannot be undone.",
   deleteTemporaryCaptureConfirm: "Delete this photo permanently? It has not been stored yet.",

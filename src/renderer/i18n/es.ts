@@ -377,7 +377,7 @@ export const I18N_ES: TextTable = {
   discardCaptureConfirm:
     "¿Cerrar esta sesión de captura sin subir las fotos ahora? Las fotos ya tomadas permanecen en la carpeta de la sesión; puede abrir esa carpeta y subirlas más tarde si lo necesita.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Fotos sin guardar: {count} ({positions})\n\nSi continúa, se eliminarán definitivamente. «Cancelar» muestra la primera para que pueda reintentarlo.",
+    "Algunas fotos tomadas aún no se han guardado. ¿Finalizar de todos modos y quitarlas de esta pantalla de captura?\n\nEl programa las guardará lo antes posible.",
   finishCapillaroscopyUploadInProgress: "Espere a que termine de subirse la foto actual antes de cerrar.",
   deleteRemoteCaptureConfirm:
     "¿Eliminar definitivamente esta foto de la capilaroscopia? Esta acción no se puede deshacer.",

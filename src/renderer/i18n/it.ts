@@ -379,7 +379,7 @@ export const I18N_IT: TextTable = {
   discardCaptureConfirm:
     "Chiudere questa sessione di acquisizione senza caricare le foto ora? Le foto già scattate restano nella cartella della sessione: sarà possibile aprirla e caricarle più tardi, se necessario.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Foto non salvate: {count} ({positions})\n\nContinuando, verranno eliminate definitivamente. «Annulla» mostra la prima, per poter riprovare.",
+    "Alcune foto scattate non sono ancora state salvate. Terminare comunque e rimuoverle da questa schermata di acquisizione?\n\nIl programma le salverà appena possibile.",
   finishCapillaroscopyUploadInProgress:
     "Prima di chiudere, attendere la fine del caricamento della foto attuale.",
   deleteRemoteCaptureConfirm:

@@ -366,7 +366,7 @@ export const I18N_SK: TextTable = {
   discardCaptureConfirm:
     "Zatvoriť toto sedenie bez nahrania fotografií? Nasnímané fotografie zostanú v priečinku sedenia; neskôr ho môžete otvoriť a fotografie nahrať.",
   finishCapillaroscopyFailedUploadsConfirm:
-    "Neuložené fotografie: {count} ({positions})\n\nAk budete pokračovať, natrvalo sa vymažú. „Zrušiť“ zobrazí prvú z nich, aby ste mohli uloženie zopakovať.",
+    "Niektoré zhotovené fotografie ešte nie sú uložené. Napriek tomu dokončiť a odstrániť ich z tejto obrazovky snímania?\n\nProgram ich uloží hneď, ako to bude možné.",
   finishCapillaroscopyUploadInProgress: "So zatvorením počkajte, kým sa nahrá súčasná fotografia.",
   deleteRemoteCaptureConfirm: "Natrvalo vymazať túto fotografiu z kapilaroskopie? Tento krok sa nedá vrátiť.",
   deleteTemporaryCaptureConfirm: "Natrvalo vymazať túto fotografiu? Ešte nebola uložená.",

@@ -1,7 +1,7 @@
 // The actions of the upload dialog's primary button.
 import type { SubmissionCreateRequest, SubmissionDetails } from "../../shared/contract/index.ts";
 import { captureIsVideo } from "../capture/captured-media.ts";
-import { mayDropUnsavedPhotos, replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
+import { replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
 import { buildCloudSubmissionUrl, navigateWebviewToBridgePage } from "../cloud/web-view.ts";
 import { dom } from "../core/dom.ts";
@@ -80,9 +80,6 @@ export async function retryFailedUploads() {
 }
 
 async function doStartApiBackedCapture() {
-  // Asked separately, because an upload that was running at the first question may have failed since.
-  // After Cancel, the capture screen shows the first unsaved photo.
-  if (!(await mayDropUnsavedPhotos())) return dom.uploadDialog.close();
   const request = submissionCreateRequest();
   const { organizationId, description = "", ...details } = request;
   const id = await createSubmission(request);

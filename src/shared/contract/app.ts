@@ -1,5 +1,5 @@
 import type { CameraDescriptor, CameraServiceDiagnostics } from "./camera.ts";
-import type { CapturePosition, SessionInfo } from "./capture.ts";
+import type { CapturePosition, SessionInfo, UploadDestination } from "./capture.ts";
 import type { AuthSession } from "./cloud.ts";
 import type { AppConfig, AppSettings } from "./settings.ts";
 
@@ -23,8 +23,9 @@ export interface AppBootstrapData {
   diagnostics: CameraServiceDiagnostics;
   cameras: CameraDescriptor[];
   session: SessionInfo;
-  /** Set when the page starts again after a crash, as is the key of the camera that was open. */
+  /** What a page that starts again after a crash goes on with. Null at the first start. */
   position: CapturePosition | null;
+  openSubmission: UploadDestination | null;
   selectedCameraKey: string | null;
   appVersion: string;
   httpUserAgent: string;

@@ -118,9 +118,10 @@ export const BRIDGE_MEMBERS = {
   onCloudViewEvent: on("cloud:view:event"),
 } as const;
 
-type Ask<C extends RequestChannel> =
-  undefined extends Payload<C>
-    ? () => Promise<IpcResult<Answer<C>>>
+type Ask<C extends RequestChannel> = [Payload<C>] extends [undefined]
+  ? () => Promise<IpcResult<Answer<C>>>
+  : undefined extends Payload<C>
+    ? (payload?: Payload<C>) => Promise<IpcResult<Answer<C>>>
     : (payload: Payload<C>) => Promise<IpcResult<Answer<C>>>;
 type Subscribe<C extends EventChannel> = (callback: (payload: Events[C]) => void) => () => void;
 

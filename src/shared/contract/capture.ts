@@ -5,6 +5,8 @@ import type { QualityAssessment } from "./quality.ts";
 export interface UploadDestination {
   remoteSubmissionId: string;
   remoteOrganizationId: string | null;
+  /** Names the folder that keeps the photo if the submission does not take it. */
+  remoteSubmissionName?: string;
 }
 
 export interface CaptureRequest {

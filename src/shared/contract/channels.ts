@@ -81,7 +81,8 @@ export interface Requests {
   "capture:remove": [capture.RemoveCaptureRequest, capture.RemoveCaptureResult];
   "capture:save-measurements": [capture.SaveMeasurementsRequest, capture.CaptureRecord];
   "session:info": [undefined, capture.SessionInfo];
-  "session:new": [undefined, capture.SessionInfo];
+  /** With the submission that the session's photos are for, if any. */
+  "session:new": [capture.UploadDestination | undefined, capture.SessionInfo];
   "session:open-folder": [undefined, capture.OpenSessionFolderResult];
   "session:open-existing-folder": [undefined, capture.SessionInfo];
   "session:position": [capture.CapturePosition, { applied: true }];

@@ -1,5 +1,6 @@
 import { createLogger } from "../../foundation/app-logger.ts";
 import { requireServices } from "../../runtime/services.ts";
+import { sharedState } from "../../runtime/state.ts";
 import type { Handlers } from "../gate.ts";
 
 const log = createLogger("main:ipc");
@@ -13,7 +14,11 @@ export function cameraHandlers() {
     "camera:wifi-cancel-probe": () => camera().wifi.cancelWifiProbe(),
     "camera:diagnostics": () => camera().diagnostics(),
     "camera:renderer-diagnostic": (diagnostic) => camera().handleRendererDiagnostic(diagnostic ?? {}),
-    "camera:select": (request) => camera().selectCamera(request),
+    "camera:select": async (request) => {
+      const selection = await camera().selectCamera(request);
+      sharedState.chosenCamera = selection.camera;
+      return selection;
+    },
     "camera:stop": () => {
       camera().stopCamera();
       return { stopped: true };

@@ -7,12 +7,14 @@ const sessions = () => requireServices().camera.capture.sessions;
 export function sessionHandlers() {
   return {
     "session:info": () => sessions().sessionInfo(),
-    "session:new": () => {
+    "session:new": (openSubmission) => {
       const { captures } = sessions().sessionInfo();
       const next = sessions().startNewSession();
       // A page that crashes before it sends the new position would continue at the previous patient's.
       sharedState.capturePosition = null;
-      requireServices().cloud.pendingUploads.takeOver(captures);
+      sharedState.openSubmission = openSubmission ?? null;
+      const temporary = captures.filter(({ storageMode }) => storageMode === "temporary");
+      requireServices().cloud.pendingUploads.takeOver(temporary);
       return next;
     },
     "session:open-folder": () => sessions().openSessionFolder(),

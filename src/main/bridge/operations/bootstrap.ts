@@ -10,7 +10,7 @@ const log = createLogger("main:ipc");
 /** Everything that the page needs to start, in one response. */
 export async function collectBootstrapData(shell: Shell): Promise<AppBootstrapData> {
   const { camera, settings, cloud, config } = requireServices();
-  const openCamera = camera.core.open.selectedCamera;
+  const { capturePosition, openSubmission, chosenCamera } = sharedState;
   const cameras = await camera.listCameras();
   const auth = cloud.getSession();
   log.info("IPC app:bootstrap returning auth state", authSessionLogPayload(auth, cloud.getSessionToken()));
@@ -18,8 +18,9 @@ export async function collectBootstrapData(shell: Shell): Promise<AppBootstrapDa
     diagnostics: camera.diagnostics(),
     cameras,
     session: camera.capture.sessions.sessionInfo(),
-    position: sharedState.capturePosition,
-    selectedCameraKey: cameras.find(({ deviceId }) => deviceId === openCamera?.deviceId)?.key ?? null,
+    position: capturePosition,
+    openSubmission,
+    selectedCameraKey: cameras.find(({ deviceId }) => deviceId === chosenCamera?.deviceId)?.key ?? null,
     appVersion: shell.version,
     httpUserAgent: "",
     config,

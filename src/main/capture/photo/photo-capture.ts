@@ -187,6 +187,7 @@ export class PhotoCapture {
       if (destination) {
         capture.remoteSubmissionId = destination.remoteSubmissionId;
         capture.remoteOrganizationId = destination.remoteOrganizationId;
+        capture.remoteSubmissionName = destination.remoteSubmissionName;
       }
       await protect(capture);
       return capture;

@@ -88,12 +88,12 @@ export class CaptureSessions {
 
   /**
    * Returns the session's folder, and creates the folder for the first capture. A folder that disappears later, such as
-   * one on an unmounted drive, must fail the capture.
+   * one on an unmounted drive, must fail the capture. The folder's name ends with the given name.
    */
-  ensureFolder(session: CaptureSession, madeMessage: string): string {
+  ensureFolder(session: CaptureSession, madeMessage: string, name?: string): string {
     if (!session.path) {
       const root = this.#camera.settingsStore?.get().defaultSessionFolder ?? undefined;
-      session.path = createSessionFolder(this.#camera.app, root);
+      session.path = createSessionFolder(this.#camera.app, root, name);
       keepOutOfLog(session.path);
       log.info(madeMessage, { sessionPath: session.path });
     }

@@ -9,27 +9,28 @@ beforeEach(() => {
 });
 afterEach(() => fixture.close());
 
-const photograph = (finger: string, remoteSubmissionId: string) =>
+const photograph = (finger: string, remoteSubmissionId: string, remoteSubmissionName?: string) =>
   fixture.service.capture.photos.capturePhoto({
     finger,
     fingerSector: "C",
     storageMode: "temporary",
     triggerQualityAssessment: null,
-    destination: { remoteSubmissionId, remoteOrganizationId: null },
+    destination: { remoteSubmissionId, remoteOrganizationId: null, remoteSubmissionName },
   });
 
 test("refused photos can be opened as sessions, one for each patient, and one message names the folders", async () => {
   const { refusedPhotos, sessions } = fixture.service.capture;
   await fixture.openCamera();
   const photos = [
-    await photograph("L3", "eva's"),
+    await photograph("L3", "eva's", "Müller, Eva: 1/2"),
     await photograph("R4", "max's"),
-    await photograph("L3", "eva's"),
+    await photograph("L3", "eva's", "Müller, Eva: 1/2"),
   ];
   expect(await refusedPhotos.keep(photos)).toEqual([photos[0], photos[2], photos[1]]);
 
   const root = join(fixture.root, "documents/Vistrel");
   const folders = readdirSync(root).map((name) => join(root, name));
+  expect(folders).toEqual([expect.stringMatching(/_Müller, Eva_ 1_2$/), expect.stringMatching(/_max's$/)]);
   expect(fixture.boxes).toMatchObject([{ detail: expect.stringContaining(folders.join("\n")) }]);
   const found = [];
   for (const folder of folders) {

@@ -43,9 +43,11 @@ export class RefusedPhotos {
 
   /** Copies all photos or none. */
   async #copyToNewSession(photos: PendingPhoto[]): Promise<string> {
+    const { remoteSubmissionName, remoteSubmissionId } = photos[0]!;
     const folder = this.#sessions.ensureFolder(
       new CaptureSession(),
       "Session folder created for refused photos",
+      remoteSubmissionName || remoteSubmissionId,
     );
     const copies: string[] = [];
     try {

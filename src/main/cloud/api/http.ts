@@ -39,16 +39,16 @@ export function describeHttpFailure({ status, statusText }: Response, body: stri
   return `HTTP ${status} ${statusText}${body && `: ${body.slice(0, MAX_BODY_IN_MESSAGE)}`}`;
 }
 
+const timeoutError = (timeoutMs: number) =>
+  Object.assign(new Error(`Request timed out after ${timeoutMs}ms`), { code: "ETIMEDOUT" });
+
 /** Aborts `work` through its signal when it has not finished in time. */
 export async function withTimeout<T>(
   timeoutMs: number,
   work: (signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
   const controller = new AbortController();
-  const timer = setTimeout(
-    () => controller.abort(new Error(`Request timed out after ${timeoutMs}ms`)),
-    timeoutMs,
-  );
+  const timer = setTimeout(() => controller.abort(timeoutError(timeoutMs)), timeoutMs);
   try {
     return await work(controller.signal);
   } finally {

@@ -77,6 +77,20 @@ export class Submissions {
     return toSubmission(await this.#api.requestJson(apiPath`submissions/${id}`, { organizationId }), id);
   }
 
+  /** Undefined if the API does not tell. */
+  async submissionExists(request: Partial<Payload<"cloud:get-submission">>): Promise<boolean | undefined> {
+    // A gateway responds with 404 to every request while the API behind it is down.
+    const isApiUp = await this.#organizations.list().then(
+      () => true,
+      () => false,
+    );
+    if (!isApiUp) return undefined;
+    return this.getSubmission(request).then(
+      () => true,
+      (error: unknown) => (hasHttpStatus(error, 404, 410) ? false : undefined),
+    );
+  }
+
   /** Makes one attempt. Repeating a failed upload is safe: the capture's UUID is the idempotency key. */
   async uploadSubmissionImage(
     request: Partial<ImageUploadRequest>,

@@ -132,6 +132,13 @@ export interface DeviceCalls {
   /** Stable while the device stays in the same port; contains `vid_xxxx&pid_xxxx` for a USB device. */
   cameraDeviceUniqueId(i: number): string;
   cameraDeviceModelId(i: number): string;
+  /** Empty if the device has none or the system does not report it. Several devices can have the same. */
+  cameraDeviceSerialNumber(i: number): string;
+  /**
+   * The same for all video nodes of one device, and another one after the device has been plugged in again. Where the
+   * system does not report this, every scan changes it.
+   */
+  cameraDeviceConnectionId(i: number): string;
   cameraDeviceName(i: number): string;
   cameraDeviceType?(i: number): string;
   cameraDeviceIsSimulated?(i: number): boolean;

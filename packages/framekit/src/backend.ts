@@ -16,6 +16,9 @@ export interface ImageControls {
 export interface CameraDevice {
   uniqueId: string;
   modelId: string;
+  serialNumber: string;
+  /** Read anew on every access. */
+  connectionId: string;
   name: string;
   type: string;
   simulated?: boolean;

@@ -132,6 +132,8 @@ export function openCaptureLayer(options: api.CaptureLayerOptions = {}): api.Cap
     },
     cameraDeviceUniqueId: (i) => deviceAt(i).uniqueId,
     cameraDeviceModelId: (i) => deviceAt(i).modelId,
+    cameraDeviceSerialNumber: (i) => deviceAt(i).serialNumber,
+    cameraDeviceConnectionId: (i) => deviceAt(i).connectionId,
     cameraDeviceName: (i) => deviceAt(i).name,
     cameraDeviceType: (i) => deviceAt(i).type,
     cameraDeviceIsSimulated: (i) => deviceAt(i).simulated === true,

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { type DeviceFormat, RESULT_NO_DEVICE } from "../api.ts";
 import type { Backend, CameraDevice } from "../backend.ts";
 import { ffmpegOutput, streamOf } from "./ffmpeg.ts";
@@ -11,13 +12,14 @@ export function avFoundationBackend(run: Ask = ask): Backend {
     authorized: true,
     decodesJpeg: true,
     scan() {
+      const scanId = randomUUID();
       const names = list(run);
       const ids = systemFacts(run);
       return names.map(({ index, name }) => {
         // Cameras with the same name have the same order in both lists.
         const at = ids.findIndex((camera) => camera.name === name);
         const [facts] = at < 0 ? [] : ids.splice(at, 1);
-        return avFoundationDevice(index, name, facts, run);
+        return avFoundationDevice(index, name, facts, scanId, run);
       });
     },
   };
@@ -33,6 +35,7 @@ function avFoundationDevice(
   index: number,
   name: string,
   facts: { id: string; model: string } | undefined,
+  scanId: string,
   run: Ask,
 ): CameraDevice {
   let modes: DeviceFormat[] | undefined;
@@ -43,9 +46,12 @@ function avFoundationDevice(
     );
     return modes;
   };
+  const uniqueId = facts?.id ?? name;
   return {
-    uniqueId: facts?.id ?? name,
+    uniqueId,
     modelId: facts?.model ?? "",
+    serialNumber: "",
+    connectionId: `${uniqueId} ${scanId}`,
     name,
     type: "",
     formats,

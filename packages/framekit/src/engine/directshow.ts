@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { DeviceFormat } from "../api.ts";
 import type { Backend, CameraDevice } from "../backend.ts";
 import { ffmpegOutput, streamOf } from "./ffmpeg.ts";
@@ -29,14 +30,16 @@ export function directShowBackend(run: Ask = ask): Backend {
     path: findProgram("ffmpeg"),
     authorized: true,
     decodesJpeg: true,
-    scan: () =>
-      parseDirectShowDevices(
+    scan() {
+      const scanId = randomUUID();
+      return parseDirectShowDevices(
         run("ffmpeg", ["-hide_banner", "-list_devices", "true", "-f", "dshow", "-i", "dummy"]),
-      ).map(({ name, path }) => directShowDevice(name, path, run)),
+      ).map(({ name, path }) => directShowDevice(name, path, scanId, run));
+    },
   };
 }
 
-function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
+function directShowDevice(name: string, path: string, scanId: string, run: Ask): CameraDevice {
   let modes: DirectShowFormat[] | undefined;
   const formats = () => {
     modes ??= parseDirectShowFormats(
@@ -47,6 +50,10 @@ function directShowDevice(name: string, path: string, run: Ask): CameraDevice {
   return {
     uniqueId: path.replace(/^@device_pnp_/, ""),
     modelId: "",
+    // Where a device reports none, Windows puts a text with "&" in the place of the serial number.
+    serialNumber: /#([^#&]+)#/.exec(path)?.[1] ?? "",
+    // The functions of one device differ in their interface and their last four digits.
+    connectionId: `${path.replace(/&mi_[\da-f]+|&\d{4}(?=#)/g, "")} ${scanId}`,
     name,
     type: "",
     formats,

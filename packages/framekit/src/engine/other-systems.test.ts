@@ -55,6 +55,18 @@ test("Windows: a camera is identified by its device path, and its JPEG mode is o
   expect(cameras[0]!.output(1, false)).toMatchObject({ stream: "bgra", width: 640 });
 });
 
+test("Windows: the functions of a device share its connection, and only a real serial number counts", () => {
+  const paths = ["&mi_00#7&1b3e&0&0000", "&mi_02#7&1b3e&0&0002", "&mi_00#7&2c4f&0&0000", "#SN12"];
+  const devices = paths.map(
+    (path) =>
+      `"Scope" (video)\n  Alternative name "@device_pnp_\\\\?\\usb#vid_a168&pid_09a9${path}#{65e8773d}\\global"`,
+  );
+  const cameras = directShowBackend(() => devices.join("\n")).scan();
+  expect(cameras.map(({ serialNumber }) => serialNumber)).toEqual(["", "", "", "SN12"]);
+  const connections = cameras.map(({ connectionId }) => connectionId);
+  expect(connections.map((id) => connections.indexOf(id))).toEqual([0, 0, 2, 3]);
+});
+
 test("Windows: a mode is opened with an interval between frames that the camera accepts", () => {
   const modes = [
     ["640x480", "15", "15"],

@@ -129,6 +129,18 @@ test("cameras have their product name and are distinguished by USB port; non-cap
   ]);
 });
 
+test("a device's serial number and connection are the same for all its nodes, until it is plugged in again", () => {
+  const facts = { idVendor: "a168", idProduct: "0990", serial: "A1", devnum: "5" };
+  const folder = sysfs([{ socket: "1-2", facts, nodes: ["video0", "video2"] }]);
+  const [camera, secondNode] = v4l2Backend(folder, fakeDriver()).scan();
+  const { serialNumber, connectionId } = camera!;
+  expect(serialNumber).toBe("A1");
+  expect(secondNode).toMatchObject({ serialNumber, connectionId });
+  writeFileSync(join(folder, "../1-2/devnum"), "6\n");
+  expect(camera!.connectionId).not.toBe(connectionId);
+  expect(camera!.output(0, true)).toBe(-19);
+});
+
 test("a camera is not opened through a device number that another camera has taken over", () => {
   const folder = sysfs([
     { socket: "1-2", facts: { idVendor: "a168", idProduct: "0990" }, nodes: ["video0"] },

@@ -40,11 +40,13 @@ function videoNodes(sysfs: string): string[] {
 class V4l2Device implements CameraDevice {
   readonly uniqueId: string;
   readonly modelId: string;
+  readonly serialNumber: string;
   readonly name: string;
   readonly type = "";
   readonly controls;
   readonly #folder: string;
   readonly #path: string;
+  readonly #scannedConnectionId: string;
   readonly #driver: Driver;
   readonly #unansweredControls: Set<number>;
   readonly #formats: V4l2Format[] = [];
@@ -56,6 +58,8 @@ class V4l2Device implements CameraDevice {
     const usb = usbFacts(folder);
     this.uniqueId = usb?.id ?? this.#path;
     this.modelId = usb?.model ?? "";
+    this.serialNumber = usb?.serialNumber ?? "";
+    this.#scannedConnectionId = this.connectionId;
     this.name = usb?.product || readText(join(folder, "name"));
     this.#driver = driverAt(this.#path, ioctl);
     const previous = previousScan.find(({ uniqueId }) => uniqueId === this.uniqueId);
@@ -73,6 +77,10 @@ class V4l2Device implements CameraDevice {
     return this.#formats.length > 0 || this.#failure !== undefined;
   }
 
+  get connectionId(): string {
+    return usbFacts(this.#folder)?.connectionId ?? this.#path;
+  }
+
   formats(): DeviceFormat[] {
     if (this.#failure) throw this.#failure;
     return this.#formats;
@@ -80,7 +88,7 @@ class V4l2Device implements CameraDevice {
 
   output(formatIndex: number) {
     // Since the scan, the kernel may have given this number to another camera, whose pictures have another scale.
-    if ((usbFacts(this.#folder)?.id ?? this.#path) !== this.uniqueId) return RESULT_NO_DEVICE;
+    if (this.connectionId !== this.#scannedConnectionId) return RESULT_NO_DEVICE;
     const format = this.#formats[formatIndex]!;
     const { width, height, frameRate, type, input } = format;
     return ffmpegOutput(
@@ -107,9 +115,10 @@ function endsWithParent(): string[] {
 
 /**
  * A node's `device` is an interface of its parent USB device. Settings are keyed by the vendor and product numbers in
- * the id; the port distinguishes two cameras of the same model.
+ * the id; the port distinguishes two cameras of the same model. The kernel gives a device a new `devnum` each time it
+ * is plugged in.
  */
-function usbFacts(folder: string): { id: string; model: string; product: string } | undefined {
+function usbFacts(folder: string) {
   try {
     const usbInterface = realpathSync(join(folder, "device"));
     const device = dirname(usbInterface);
@@ -119,6 +128,8 @@ function usbFacts(folder: string): { id: string; model: string; product: string 
       id: `usb#vid_${vendor}&pid_${product}#${basename(usbInterface)}`,
       model: `${vendor}:${product}`,
       product: readText(join(device, "product")),
+      serialNumber: readText(join(device, "serial")),
+      connectionId: `${basename(device)}#${readText(join(device, "devnum"))}`,
     };
   } catch {
     return undefined;

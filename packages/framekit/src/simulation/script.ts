@@ -44,6 +44,8 @@ export interface SimulatedDevice {
   name: string;
   uniqueId: string;
   modelId: string;
+  serialNumber: string;
+  connectionId: string;
   type: string;
   modes: DeviceFormat[];
   /** The outputs that start, such as "MJPG", "NV12 native" or "YUY2 bgra"; all when absent. */
@@ -171,6 +173,8 @@ function parseDevice(value: unknown, index: number): SimulatedDevice {
     name: text(device.name ?? "", "name"),
     uniqueId,
     modelId: text(device.modelId ?? "", "modelId"),
+    serialNumber: text(device.serialNumber ?? "", "serialNumber"),
+    connectionId: text(device.connectionId ?? uniqueId, "connectionId"),
     type: text(device.type ?? "", "type"),
     modes: list(device.modes ?? MODES, "modes").map((mode) => parseMode(text(mode, "a mode"))),
     starts:

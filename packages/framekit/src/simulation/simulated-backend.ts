@@ -40,7 +40,6 @@ export function simulatedBackend(
 }
 
 class SimulatedMicroscope implements CameraDevice, SdkDevice {
-  readonly uniqueId: string;
   readonly modelId: string;
   readonly name: string;
   readonly type: string;
@@ -58,7 +57,6 @@ class SimulatedMicroscope implements CameraDevice, SdkDevice {
     const device = currentScript();
     this.#currentScript = currentScript;
     this.#converts = backend !== "linux-v4l2";
-    this.uniqueId = device.uniqueId;
     this.modelId = device.modelId;
     this.name = device.name;
     this.type = device.type;
@@ -66,6 +64,18 @@ class SimulatedMicroscope implements CameraDevice, SdkDevice {
 
   get script(): SimulatedDevice {
     return this.#currentScript();
+  }
+
+  get uniqueId(): string {
+    return this.script.uniqueId;
+  }
+
+  get serialNumber(): string {
+    return this.script.serialNumber;
+  }
+
+  get connectionId(): string {
+    return this.script.connectionId;
   }
 
   get buttonPressCount(): number {

@@ -47,23 +47,32 @@ interface LastReading {
   readonly chosenSince: Set<string>;
 }
 
-/** Which calibration is in force at one moment, and why. */
-interface EffectiveChoice extends ScaleSources {
+/** What the device reports at one moment, and what the user may choose and has chosen. */
+interface Situation extends Omit<ScaleSources, "active"> {
   /** The references that the selector lists. */
   offered: CalibrationReference[];
   /** The references that match the frame and the magnification that the device reports. The user may choose them. */
   usable: CalibrationReference[];
+  /** The usable references that do not contradict the last reading. */
+  trusted: CalibrationReference[];
   automatic: boolean;
   recommendedId: string | null;
-  /** Null: automatic. */
-  selectedId: string | null;
+  /** The profile last chosen for this microscope, if it can be trusted. */
+  lastChosen: CalibrationReference | null;
+  defaultId: string | null;
   stored: StoredChoice;
   remembered: StoredChoice;
   lastReading: LastReading | undefined;
 }
 
+/** The calibration in force, and why. */
+interface EffectiveChoice extends Situation, ScaleSources {
+  /** Null: automatic. */
+  selectedId: string | null;
+}
+
 /**
- * The physical scale of the open camera. `#decide` alone determines the calibration in force, and every decision is
+ * The physical scale of the open camera. `decide` alone determines the calibration in force, and every decision is
  * published, so the selector, the scale bar, photos and videos cannot disagree.
  */
 export class Magnification implements CameraScale {
@@ -116,14 +125,14 @@ export class Magnification implements CameraScale {
 
   /** An id that is not usable selects the automatic scale if there is one, and otherwise no calibration. */
   setManualCalibration(referenceId: string | null): CalibrationList {
-    const choice = this.#decide();
+    const choice = this.#update();
     if (choice) this.#choose(choice, referenceId);
     return this.listCalibrations();
   }
 
   /** Selects a new profile, unless the device has an automatic scale or the profile is for another aspect ratio. */
   adoptCalibration(id: string): CalibrationList {
-    const choice = this.#decide();
+    const choice = this.#update();
     if (choice?.automatic) this.#choose(choice, null);
     else if (choice?.usable.some((reference) => reference.id === id)) this.#choose(choice, id);
     return this.listCalibrations();
@@ -131,7 +140,7 @@ export class Magnification implements CameraScale {
 
   /** Deletes the open camera's entries that name a removed profile. The default takes the profile's place. */
   forgetCalibration(id: string): CalibrationList {
-    const choice = this.#decide();
+    const choice = this.#update();
     if (choice?.remembered.get() === id) choice.remembered.set(null);
     if (choice?.stored.get() === id) choice.stored.set(null);
     return this.listCalibrations();
@@ -150,7 +159,7 @@ export class Magnification implements CameraScale {
     const { open, events } = this.#needs;
     const camera = open.selectedCamera;
     if (!camera) return null;
-    const choice = this.#decide(sample);
+    const choice = this.#update(sample);
     this.#warnOfDegradedDinoLite(camera);
 
     const payload = choice && magnificationPayload(choice);
@@ -165,8 +174,15 @@ export class Magnification implements CameraScale {
     return choice;
   }
 
-  /** Null while the scale cannot be known. */
-  #decide(givenSample?: GScopeControlState): EffectiveChoice | null {
+  /** Reads the device, stores the default choice where it applies, and decides. Null while the scale cannot be known. */
+  #update(givenSample?: GScopeControlState): EffectiveChoice | null {
+    const situation = this.#examine(givenSample);
+    if (!situation) return null;
+    this.#storeDefault(situation);
+    return decide(situation);
+  }
+
+  #examine(givenSample?: GScopeControlState): Situation | null {
     const { open, vendor, settingsStore, wifi } = this.#needs;
     const camera = open.selectedCamera;
     if (!camera) return null;
@@ -202,7 +218,6 @@ export class Magnification implements CameraScale {
           magnificationsMatch(reference.magnification, lastReading.magnification) &&
           (automatic || hasWidth(reference, lastReading.wholeWidthMillimeters))),
     );
-    const findTrusted = (id: string | null) => trusted.find((reference) => reference.id === id) ?? null;
     const recommended = findRecommendedCalibrationFromReferences(
       camera.deviceName,
       size,
@@ -210,22 +225,8 @@ export class Magnification implements CameraScale {
       sample?.focusPosition,
     );
 
-    const stored = resolutionChoice(settingsStore, camera, size);
     const remembered = rememberedChoice(settingsStore, camera);
-    const lastChosen = findTrusted(remembered.get());
-    const defaultId = automatic ? null : ((lastChosen ?? recommended)?.id ?? NONE);
-    // A change of availability replaces the stored choice with the default. In a new camera session, a device without
-    // an automatic scale keeps the choice stored for this resolution unless the last chosen profile fits too.
-    const appliedTo = this.#calibrationDefaultAvailabilityByKey.get(stored.key);
-    if (appliedTo !== automatic) {
-      this.#calibrationDefaultAvailabilityByKey.set(stored.key, automatic);
-      if (appliedTo !== undefined || automatic || lastChosen) stored.set(defaultId);
-      if (camera.sameModelConnected) remembered.set(remembered.get());
-      // A Dino-Lite's reading has dropped out. After a restart, nothing else would show that this profile is outdated.
-      if (appliedTo && !sample && !lastChosen) remembered.set(null);
-    }
-    const storedId = stored.get();
-    const selectedId = findTrusted(storedId) || (storedId === NONE && !automatic) ? storedId : defaultId;
+    const lastChosen = findById(trusted, remembered.get());
 
     return {
       cameraType: camera.type,
@@ -234,14 +235,29 @@ export class Magnification implements CameraScale {
       // A Dino-Lite's magnification is continuous: its list would change with every touch of the dial.
       offered: sample && magnification !== null ? usable : references,
       usable,
+      trusted,
       automatic,
       recommendedId: recommended?.id ?? null,
-      selectedId,
-      active: sample?.digitalZoomActive ? null : findTrusted(selectedId),
-      stored,
+      lastChosen,
+      defaultId: automatic ? null : ((lastChosen ?? recommended)?.id ?? NONE),
+      stored: resolutionChoice(settingsStore, camera, size),
       remembered,
       lastReading,
     };
+  }
+
+  /**
+   * A change of availability replaces the stored choice with the default. In a new camera session, a device without an
+   * automatic scale keeps the choice stored for this resolution unless the last chosen profile fits too.
+   */
+  #storeDefault({ automatic, sample, lastChosen, defaultId, stored, remembered }: Situation): void {
+    const appliedTo = this.#calibrationDefaultAvailabilityByKey.get(stored.key);
+    if (appliedTo === automatic) return;
+    this.#calibrationDefaultAvailabilityByKey.set(stored.key, automatic);
+    if (appliedTo !== undefined || automatic || lastChosen) stored.set(defaultId);
+    if (this.#needs.open.selectedCamera?.sameModelConnected) remembered.set(remembered.get());
+    // A Dino-Lite's reading has dropped out. After a restart, nothing else would show that this profile is outdated.
+    if (appliedTo && !sample && !lastChosen) remembered.set(null);
   }
 
   #readDevice(camera: CameraDescriptor, size: FrameSize, givenSample?: GScopeControlState) {
@@ -287,6 +303,21 @@ export class Magnification implements CameraScale {
     events.emitCameraStatus("warning", VENDOR_TEXTS[key], false, camera, key);
   }
 }
+
+function decide(situation: Situation): EffectiveChoice {
+  const { trusted, automatic, sample, stored, defaultId } = situation;
+  const storedId = stored.get();
+  const isValid = findById(trusted, storedId) || (storedId === NONE && !automatic);
+  const selectedId = isValid ? storedId : defaultId;
+  return {
+    ...situation,
+    selectedId,
+    active: sample?.digitalZoomActive ? null : findById(trusted, selectedId),
+  };
+}
+
+const findById = (references: CalibrationReference[], id: string | null) =>
+  references.find((reference) => reference.id === id) ?? null;
 
 /** Models differ in their field of view at the same magnification. A difference of 1 % is within a drawn line's error. */
 function hasWidth(reference: CalibrationReference, millimeters: number | null): boolean {

@@ -11,6 +11,9 @@ export interface FakeDevice {
   id: string;
   name: string;
   formats: DeviceFormat[];
+  serialNumber?: string;
+  /** By default the `id`, which names the port. */
+  connectionId?: string;
 }
 
 export const MODES = {
@@ -62,6 +65,8 @@ export class Microscope implements Partial<CaptureLayer> {
   cameraDevicesCount = () => this.devices.length;
   cameraDeviceUniqueId = (i: number) => this.devices[i]!.id;
   cameraDeviceModelId = () => "";
+  cameraDeviceSerialNumber = (i: number) => this.devices[i]!.serialNumber ?? "";
+  cameraDeviceConnectionId = (i: number) => this.devices[i]!.connectionId ?? this.devices[i]!.id;
   cameraDeviceName = (i: number) => this.devices[i]!.name;
   cameraDeviceFormats = (i: number) => this.devices[i]!.formats;
 

@@ -215,6 +215,62 @@ test("a calibration drawn on a live frame survives a restart, and ends with its 
   expect(readdirSync(join(second.userData, "calibrations"))).toEqual([]);
 });
 
+test("microscopes of one model that swap their ports keep their scales, or have none", async () => {
+  const home = temporaryFolder();
+  const profiles = join(home, ".vistrel/calibrations");
+  mkdirSync(profiles, { recursive: true });
+  for (const [magnification, distanceMillimeters] of [
+    [200, 1.5],
+    [50, 6],
+  ]) {
+    const id = `at-${magnification}x`;
+    const line = { x1: 0, y1: 0, x2: 1, y2: 0, distanceMillimeters };
+    const profile = { id, sourceName: "Scope", magnification, width: 80, height: 60, ...line };
+    writeFileSync(join(profiles, `${id}.json`), JSON.stringify(profile));
+    writeFileSync(join(profiles, `${id}.jpg`), "image");
+  }
+
+  const script = join(home, "script.json");
+  const portId = (port: number) => `usb#vid_f00d&pid_000${port < 3 ? 1 : 2}#${port}`;
+  let ports: number[] = [];
+  /** The first two microscopes have serial numbers, the others have none. */
+  const plugIn = (...newPorts: number[]) => {
+    const devices = newPorts.map((port, index) => ({
+      name: "Scope",
+      modes: [modes[0]],
+      uniqueId: portId(port),
+      connectionId: `${index} at ${port}`,
+      serialNumber: ["A1", "B2", "", ""][index],
+    }));
+    ports = newPorts;
+    writeFileSync(script, JSON.stringify({ devices, wifi: [] }));
+  };
+  plugIn(1, 2, 3, 4);
+  const { page, stop } = await startProgram({ home, env: { FRAMEKIT_SIMULATION: script }, settings });
+  onTestFinished(stop);
+  const open = (index: number) => select(page, "#cameraSelect", `${portId(ports[index]!)}::${index}`);
+  const scales = async () => {
+    const widths: (number | null)[] = [];
+    for (const index of ports.keys()) {
+      await open(index);
+      widths.push(await photoWidth(page));
+    }
+    return widths;
+  };
+  await waitForLivePicture(page);
+  for (const [index, label] of ["Scope - 200x", "Scope - 50x", "Scope - 200x", "Scope - 50x"].entries()) {
+    await open(index);
+    await select(page, "#calibrationSelect", { label });
+  }
+  expect(await scales()).toEqual([1.5, 6, 1.5, 6]);
+
+  plugIn(2, 1, 4, 3);
+  await page.locator("#refreshCamerasButton").click();
+  await waitForLivePicture(page);
+  expect(await scales()).toEqual([1.5, 6, null, null]);
+  expect(await selectedCalibration(page)()).toBe("No calibration");
+});
+
 test("the dialog shows stored and picked images, and says when a profile does not fit the live picture", async () => {
   const home = temporaryFolder();
   const legacy = join(home, ".vistrel/calibrations");

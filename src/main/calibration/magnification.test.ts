@@ -106,7 +106,7 @@ test("a Dino-Lite uses a profile only without a reading, and remembers the user'
 });
 
 test("no default contradicts the last reading of a Dino-Lite, but a new choice may", async () => {
-  const { open, state, choose, readings, root } = setUp("Dino-Lite", 1280, 1024);
+  const { open, state, choose, readings, root, native, service } = setUp("Dino-Lite", 1280, 1024);
   readings.amr = 0;
   await open();
   choose(DINO_220X);
@@ -120,6 +120,16 @@ test("no default contradicts the last reading of a Dino-Lite, but a new choice m
   restarted.readings.amr = 0;
   await restarted.open();
   expect(restarted.state()).toEqual([NONE, null]);
+
+  const [device] = native.devices;
+  const formats = [{ ...MODES.yuy2, width: 640, height: 512 }];
+  native.devices = [{ ...device!, id: DEVICE_ID.replace("#1", "#2"), formats }];
+  await service.listCameras();
+  await open();
+  expect(state()).toEqual([NONE, null]);
+  native.devices = [device!];
+  await service.listCameras();
+  await open();
 
   choose(DINO_220X);
   expect(state()).toEqual([DINO_220X, 1.7901]);
@@ -144,41 +154,131 @@ test("no default replaces the scale of a Dino-Lite whose field of view differs f
   expect(state()).toEqual([NONE, null]);
 });
 
-test("two microscopes of one model never take each other's scale", async () => {
-  const first = { id: DEVICE_ID, name: "Microscope", formats: [MODES.yuy2] };
-  const second = { ...first, id: DEVICE_ID.replace("#1", "#2") };
-  const { service, native, state, choose, save, root } = setUp("Microscope");
-  const connect = async (...devices: FakeDevice[]) => {
-    native.devices = devices;
-    await service.listCameras();
+/** Microscopes of one model that are plugged in and out; an earlier run's `root` continues with its settings. */
+function setUpSockets(name = "Microscope", root?: string) {
+  const program = setUp(name, 1920, 1080, root);
+  const { service, native, state } = program;
+  let connections = 0;
+  return {
+    ...program,
+    microscope: (port: number, serialNumber = ""): FakeDevice => ({
+      id: DEVICE_ID.replace("#1", `#${port}`),
+      name,
+      serialNumber,
+      connectionId: `connection ${++connections}`,
+      formats: [MODES.yuy2, { ...MODES.small, width: 1600, height: 900 }],
+    }),
+    async connect(...devices: FakeDevice[]) {
+      native.devices = devices;
+      await service.listCameras();
+    },
+    async scaleOf(device: FakeDevice, formatIndex = 0) {
+      await service.selectCamera({ key: `${device.id}::${native.devices.indexOf(device)}`, formatIndex });
+      return state()[1];
+    },
   };
-  const scaleOf = async ({ id }: FakeDevice) => {
-    const index = native.devices.findIndex((device) => device.id === id);
-    await service.selectCamera({ key: `${id}::${index}` });
-    return state()[1];
+}
+
+test.each(["", "0001"])(
+  "a model's only microscope, with serial number '%s', keeps a calibration of an earlier version at any port",
+  async (serialNumber) => {
+    const { settings, microscope, connect, scaleOf } = setUpSockets();
+    const manualCalibrationOverrides = { "vid_f00d&pid_0001::1920x1080::microscope": DIGISCOPE_200X };
+    settings.update({ manualCalibrationOverrides });
+    for (const port of [1, 2]) {
+      const device = microscope(port, serialNumber);
+      // Some microscopes have a second video node.
+      const secondNode = { ...device, id: `${device.id}.2` };
+      await connect(device, secondNode);
+      expect([await scaleOf(device), await scaleOf(secondNode)]).toEqual([2, 2]);
+    }
+  },
+);
+
+test("a calibration that an earlier version stored while there were two microscopes applies to neither", async () => {
+  const { settings, microscope, connect, scaleOf } = setUpSockets();
+  const key = "vid_f00d&pid_0001::1920x1080::microscope";
+  const manualCalibrationOverrides = {
+    [key]: DIGISCOPE_200X,
+    [`usb#${key.replace("::", "#1-2:1.0::")}`]: NONE,
   };
+  settings.update({ manualCalibrationOverrides });
+  const device = microscope(3);
+  await connect(device);
+  expect(await scaleOf(device)).toBeNull();
+});
+
+test("microscopes with serial numbers of their own keep their calibrations at any port", async () => {
+  const { microscope, connect, scaleOf, save, root } = setUpSockets();
+  const first = microscope(1, "A1");
   await connect(first);
   await scaleOf(first);
-  const at200x = save(2);
-  const at50x = save(8, { magnification: 50 });
-  expect(await scaleOf(first)).toBe(8);
+  save(1.5, { sourceName: "Microscope" });
 
-  // The profile could have been chosen for either of them.
-  await connect(first, second);
-  expect([await scaleOf(first), await scaleOf(second)]).toEqual([null, null]);
-  choose(at200x);
-  await scaleOf(first);
-  choose(at50x);
-  expect([await scaleOf(second), await scaleOf(first)]).toEqual([2, 8]);
+  // The second one must not take the first one's profile, although its name fits.
+  const second = microscope(1, "B2");
   await connect(second);
-  expect(await scaleOf(second)).toBe(2);
-  choose(null);
-  await connect(second, first);
-  expect([await scaleOf(second), await scaleOf(first)]).toEqual([null, 8]);
+  expect(await scaleOf(second)).toBeNull();
+  save(6, { sourceName: "Microscope" });
 
-  const restarted = setUp("Microscope", 1920, 1080, root);
-  await restarted.open();
-  expect(restarted.state()).toEqual([at50x, 8]);
+  const restarted = setUpSockets("Microscope", root);
+  const [one, other] = [restarted.microscope(2, "A1"), restarted.microscope(1, "B2")];
+  await restarted.connect(one, other);
+  expect([await restarted.scaleOf(one), await restarted.scaleOf(other)]).toEqual([1.5, 6]);
+});
+
+test.each(["", "0001"])(
+  "two microscopes with the same serial number '%s' have no scale once they were unplugged",
+  async (serialNumber) => {
+    const { microscope, connect, scaleOf, save, choose, root } = setUpSockets();
+    const first = microscope(1, serialNumber);
+    await connect(first);
+    await scaleOf(first);
+    const at200x = save(1.5, { sourceName: "Microscope" });
+
+    // The calibration could have been made with either of them.
+    const second = microscope(2, serialNumber);
+    await connect(first, second);
+    expect([await scaleOf(first), await scaleOf(second)]).toEqual([null, null]);
+    save(6, { sourceName: "Microscope" });
+    await scaleOf(first);
+    choose(at200x);
+    await connect(second, first);
+    expect([await scaleOf(first), await scaleOf(second), await scaleOf(second, 1)]).toEqual([1.5, 6, 6]);
+
+    const moved = microscope(1, serialNumber);
+    await connect(moved);
+    expect([await scaleOf(moved), await scaleOf(moved, 1)]).toEqual([null, null]);
+    choose(at200x);
+    expect(await scaleOf(moved)).toBe(1.5);
+
+    const restarted = setUpSockets("Microscope", root);
+    await restarted.connect(first);
+    expect(await restarted.scaleOf(first)).toBeNull();
+  },
+);
+
+test("microscopes that nobody has calibrated start with the profile for their name", async () => {
+  const { microscope, connect, scaleOf, choose } = setUpSockets("Inspectis DigiScope");
+  const [first, second] = [microscope(1), microscope(2)];
+  await connect(first, second);
+  expect([await scaleOf(first), await scaleOf(second)]).toEqual([2, 2]);
+  choose(NONE);
+  const moved = microscope(3);
+  await connect(moved);
+  expect(await scaleOf(moved)).toBeNull();
+});
+
+test("a microscope that was exchanged for another at the same port is recognised without a new list", async () => {
+  const { native, microscope, connect, scaleOf, save, service } = setUpSockets();
+  const first = microscope(1, "A1");
+  await connect(first);
+  await scaleOf(first);
+  save(1.5);
+  service.stopCamera();
+  const second = microscope(1, "B2");
+  native.devices = [second];
+  expect(await scaleOf(second)).toBeNull();
 });
 
 test("a G-Scope whose status read starts to fail uses no profile until it recovers", async () => {
@@ -297,7 +397,8 @@ test("a saved profile applies to its own aspect ratio only, and a removed one le
   expect(state()).toEqual([second, 3]);
   remove(second);
   expect(state()).toEqual([DIGISCOPE_200X, 2]);
-  expect(settings.get().manualCalibrationOverrides).toEqual({});
+  const stored = Object.values(settings.get().manualCalibrationOverrides);
+  expect(stored.filter((id) => [first, second].includes(id))).toEqual([]);
   expect(() => remove(DIGISCOPE_200X)).toThrow("Standard calibration cannot be removed");
 });
 

@@ -22,7 +22,7 @@ import {
 } from "./calibration-utils.ts";
 import type { CustomCalibrationStore } from "./custom-calibration-store.ts";
 import { hasAutomaticScale, magnificationPayload, type ScaleSources } from "./magnification-payload.ts";
-import { rememberedChoice, resolutionChoice, type StoredChoice } from "./stored-choices.ts";
+import { type StoredChoice, StoredChoices } from "./stored-choices.ts";
 
 const NO_SIZE: FrameSize = { width: 0, height: 0 };
 
@@ -77,15 +77,21 @@ interface EffectiveChoice extends Situation, ScaleSources {
  */
 export class Magnification implements CameraScale {
   #lastPayload: string | null = null;
-  /** By device id. Kept when a camera is closed: its reading can still be missing when it is opened again. */
-  readonly #lastReadings = new Map<string, LastReading>();
+  /** By microscope. Kept when a camera is closed: its reading can still be missing when it is opened again. */
+  readonly #lastReadings = new Map<string | null, LastReading>();
   #dinoDegradedWarnedSessionId = -1;
   /** By settings key: whether an automatic scale was available when the default choice was last applied. */
   readonly #calibrationDefaultAvailabilityByKey = new Map<string | null, boolean>();
+  readonly #choices: StoredChoices;
   readonly #needs: Needs;
 
   constructor(needs: Needs) {
+    this.#choices = new StoredChoices(needs.settingsStore);
     this.#needs = needs;
+  }
+
+  recordConnectedCameras(cameras: readonly CameraDescriptor[]): void {
+    this.#choices.recordConnectedCameras(cameras);
   }
 
   /** JSON text of the payload last sent to the page; null when none was. */
@@ -183,7 +189,7 @@ export class Magnification implements CameraScale {
   }
 
   #examine(givenSample?: GScopeControlState): Situation | null {
-    const { open, vendor, settingsStore, wifi } = this.#needs;
+    const { open, vendor, wifi } = this.#needs;
     const camera = open.selectedCamera;
     if (!camera) return null;
     // A Dino-Lite streams before it is bound. A default profile would meanwhile be a guess at its magnification.
@@ -195,16 +201,18 @@ export class Magnification implements CameraScale {
     const { sample, reading } = this.#readDevice(camera, size, givenSample);
     const automatic = hasAutomaticScale(reading);
     const magnification = reading?.magnification ?? null;
+    const choices = this.#choices.of(camera);
+    const remembered = choices.lastProfile;
     // A Dino-Lite whose field of view cannot be read any more keeps the width that it had.
     if (magnification !== null && (automatic || sample)) {
       const { wholeWidthMillimeters } = reading!;
-      this.#lastReadings.set(camera.deviceId, {
+      this.#lastReadings.set(remembered.key, {
         magnification,
         wholeWidthMillimeters,
         chosenSince: new Set(),
       });
     }
-    const lastReading = this.#lastReadings.get(camera.deviceId);
+    const lastReading = this.#lastReadings.get(remembered.key);
     const references = this.#referencesFor(size);
     const usable = atMagnification(references, magnification);
     // When a reading drops out, only a new choice of the user may contradict it. A Smart G-Scope whose status read
@@ -225,8 +233,9 @@ export class Magnification implements CameraScale {
       sample?.focusPosition,
     );
 
-    const remembered = rememberedChoice(settingsStore, camera);
     const lastChosen = findById(trusted, remembered.get());
+    // The profile that fits the name may have been drawn for another microscope of this model.
+    const byDefault = lastChosen ?? (automatic || choices.isOtherCalibrated() ? null : recommended);
 
     return {
       cameraType: camera.type,
@@ -239,8 +248,8 @@ export class Magnification implements CameraScale {
       automatic,
       recommendedId: recommended?.id ?? null,
       lastChosen,
-      defaultId: automatic ? null : ((lastChosen ?? recommended)?.id ?? NONE),
-      stored: resolutionChoice(settingsStore, camera, size),
+      defaultId: automatic ? null : (byDefault?.id ?? NONE),
+      stored: choices.atResolution(size),
       remembered,
       lastReading,
     };
@@ -255,7 +264,6 @@ export class Magnification implements CameraScale {
     if (appliedTo === automatic) return;
     this.#calibrationDefaultAvailabilityByKey.set(stored.key, automatic);
     if (appliedTo !== undefined || automatic || lastChosen) stored.set(defaultId);
-    if (this.#needs.open.selectedCamera?.sameModelConnected) remembered.set(remembered.get());
     // A Dino-Lite's reading has dropped out. After a restart, nothing else would show that this profile is outdated.
     if (appliedTo && !sample && !lastChosen) remembered.set(null);
   }

@@ -33,7 +33,7 @@ export class CameraController {
     const stopCamera = () => this.stopCamera();
     const snapshotButton = new SnapshotButton(core);
     const start = new CameraStart({ ...core, recorder });
-    const listing = new CameraListing({ ...core, vendor, wifi, stopCamera });
+    const listing = new CameraListing({ ...core, scale, vendor, wifi, stopCamera });
     const frameLoop = new FrameLoop({
       ...core,
       start,

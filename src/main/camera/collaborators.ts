@@ -30,6 +30,8 @@ export interface CameraStateOwner {
 
 /** The physical scale of the live picture. */
 export interface CameraScale extends CameraStateOwner {
+  /** Receives the USB cameras of every successful scan. */
+  recordConnectedCameras(cameras: readonly CameraDescriptor[]): void;
   /** Called by the frame loop every 500 ms, except while vendor controls are being bound. */
   refreshMagnification(): void;
   /** Sends the payload even if it is unchanged: a page that selects the running camera may have none. */

@@ -24,13 +24,15 @@ export interface CameraDescriptor {
   deviceName: string;
   deviceId: string;
   modelId: string;
+  /** Empty if the device reports none. Several cameras can have the same. Wi-Fi cameras have one in their `deviceId`. */
+  serialNumber?: string;
+  /** Identifies one USB device until it is unplugged. Its video nodes, which are cameras of their own, share it. */
+  connectionId?: string;
   formats: CameraFormat[];
   type: CameraType;
   preferredFormat?: CameraFormat;
   wifi?: { host: string; protocol: string; networkId: string };
   simulated?: boolean;
-  /** Another connected camera has the same USB IDs and name. */
-  sameModelConnected?: boolean;
 }
 
 export interface CameraSelectionRequest {

@@ -5,7 +5,6 @@ import type {
   CameraScanDiagnostics,
   CameraType,
 } from "../../../shared/contract/camera.ts";
-import { normalizeDeviceId } from "../../../shared/device-id.ts";
 import {
   MAX_CAMERA_FRAME_DIMENSION,
   MAX_CAMERA_FRAME_PIXELS,
@@ -13,7 +12,7 @@ import {
 } from "../../../shared/frame-size.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { safeString } from "../../foundation/utils.ts";
-import type { VendorControls, WifiCameraProvider } from "../collaborators.ts";
+import type { CameraScale, VendorControls, WifiCameraProvider } from "../collaborators.ts";
 import { bestCameraFormat } from "../formats/camera-format-selection.ts";
 import type { CameraBackend } from "../native/camera-backend.ts";
 import type { OpenCamera } from "../open-camera.ts";
@@ -56,15 +55,11 @@ export function bestFormat(
   return bestCameraFormat(formats, { preferredResolutions, preferNativeYuv });
 }
 
-const isSameModel = (one: CameraDescriptor, other: CameraDescriptor) =>
-  one !== other &&
-  one.deviceName === other.deviceName &&
-  normalizeDeviceId(one.deviceId) === normalizeDeviceId(other.deviceId);
-
 interface Needs {
   readonly native: CaptureLayer;
   readonly backend: CameraBackend;
   readonly open: OpenCamera;
+  readonly scale: Pick<CameraScale, "recordConnectedCameras">;
   readonly vendor: Pick<
     VendorControls,
     "classifyCamera" | "recordGenericCameraScan" | "refreshNativeDeviceCaches"
@@ -88,9 +83,19 @@ export class CameraListing {
     return this.availableCameras.find((camera) => camera.key === key) ?? null;
   }
 
+  /** Whether a device has been plugged in again since the last scan. It can be another one, with another scale. */
+  isOutdated(key: string | undefined): boolean {
+    const camera = this.findCameraByKey(key ?? "") ?? this.availableCameras[0];
+    if (!camera) return true;
+    const { native } = this.#needs;
+    return (
+      camera.source === "native" && native.cameraDeviceConnectionId(camera.index) !== camera.connectionId
+    );
+  }
+
   /** Stops the open camera first, because a scan can change every device index. */
   async listCameras(): Promise<CameraDescriptor[]> {
-    const { open, vendor } = this.#needs;
+    const { open, scale, vendor } = this.#needs;
     if (open.selectedCamera) this.#needs.stopCamera();
     const operationId = open.beginCameraOperation();
 
@@ -118,9 +123,8 @@ export class CameraListing {
         log.warn(`Skipping device index ${index}`, describeError(error));
       }
     }
-    for (const camera of cameras)
-      camera.sameModelConnected = cameras.some((other) => isSameModel(camera, other));
     this.availableCameras = sortCameras(cameras);
+    scale.recordConnectedCameras(this.availableCameras);
     vendor.recordGenericCameraScan(this.availableCameras);
     await vendor.refreshNativeDeviceCaches();
     open.assertCameraOperationCurrent(operationId);
@@ -193,6 +197,8 @@ export class CameraListing {
       deviceName: name,
       deviceId,
       modelId,
+      serialNumber: safeString(native.cameraDeviceSerialNumber(index)),
+      connectionId: native.cameraDeviceConnectionId(index),
       formats: this.#safeFormats(index, name),
       type: "GENERIC",
       simulated: native.cameraDeviceIsSimulated?.(index),

@@ -78,7 +78,7 @@ export class CameraSelection {
 
   async #selectCameraInternal(request: CameraSelectionRequest, turn: Turn): Promise<CameraSelectionResult> {
     const { native, open, events, vendor, driverSetup, scale, wifi, listing, start, frameLoop } = this.#needs;
-    if (listing.availableCameras.length === 0) {
+    if (listing.isOutdated(request.key)) {
       const listed = listing.listCameras();
       turn.operationId = open.cameraOperationId;
       await listed;

@@ -11,6 +11,7 @@ import { held } from "./page/cloud-page.ts";
 import { choose, SMALL_MICROSCOPE, selectPosition, takePhoto, waitForLivePicture } from "./steps.ts";
 
 const IMAGE_UPLOAD = /^POST .*\/images\//;
+const CREATION = /^POST .*\/submissions$/;
 const OK = { button: 0 };
 const UPLOAD_CAPTURES = { button: 0 };
 const CANCEL = { button: 1 };
@@ -121,6 +122,41 @@ test("the user examines, signs in, files the photos under a new patient, and add
   expect(await storedPhotos("AB/17")).toEqual(expected);
   const exist = () => [added, ...photos].map(({ path }) => existsSync(path));
   await expect.poll(exist).toEqual([false, true, true, true]);
+});
+
+test("after crashes of the page during an upload, the dialog goes on with the same capillaroscopy", async () => {
+  await page.locator("#modeCaptureTab").click();
+  await waitForLivePicture(page);
+  const photos = [await photograph("L2", "A"), await photograph("L3", "B"), await photograph("L4", "C")];
+  photos.push(await photograph("L5", "D"), await photograph("R2", "A"));
+  await page.locator("#openUploadDialogButton").click();
+  await page.locator("#uploadButton:enabled").waitFor();
+  await choose(page, "Patient", "P-0002");
+  const creation = held<undefined>();
+  cloud.faults.inject(CREATION, () => creation.response);
+  await page.locator("#uploadButton").click();
+  await expect.poll(() => cloud.faults.requests(CREATION)).toHaveLength(1);
+  await page.reload();
+  creation.release(undefined);
+  await uploadStatus("5 image(s)");
+
+  // One photo is stored, one is refused, and three are on their way.
+  const uploads = held<undefined>();
+  cloud.faults.inject(/^POST .*\/images\/L3/, { status: 400, body: { errorCode: "IMAGE_INVALID" } });
+  cloud.faults.inject(/^POST .*\/images\/(L4|L5|R2)/, () => uploads.response, 3);
+  await page.locator("#uploadRetryButton").click();
+  await page.locator("#uploadProgressLabel", { hasText: "2/5" }).waitFor();
+  await page.reload();
+  await uploadStatus("4 image(s)");
+  expect(await page.locator("#patientSelect").inputValue()).toBe("P-0002");
+  expect(await page.locator("#submissionNameInput").inputValue()).toMatch(/^P-0002 /);
+  uploads.release(undefined);
+  await page.locator("#uploadRetryButton").click();
+  await web.getByRole("heading", { name: /^P-0002 / }).waitFor();
+  expect(await storedPhotos("P-0002")).toEqual(photos.map(asStored));
+  expect(cloud.faults.requests(CREATION)).toHaveLength(1);
+  // Only the refused photo was sent twice.
+  expect(cloud.faults.requests(IMAGE_UPLOAD)).toHaveLength(photos.length + 1);
 });
 
 test("closing offers the upload, which survives a failing server and retries what is missing", async () => {

@@ -3,7 +3,7 @@ import type { ImageUploadRequest } from "../../src/shared/contract/index.ts";
 import { choose } from "../steps.ts";
 import { folder, held, openCloudPage, signedIn } from "./cloud-page.ts";
 import { capture } from "./microscope-page.ts";
-import { bootstrap, closeBrowser } from "./open-page.ts";
+import { type Answers, bootstrap, closeBrowser } from "./open-page.ts";
 import { seriousProblems } from "./serious-problems.ts";
 
 afterAll(closeBrowser);
@@ -68,6 +68,7 @@ describe("the destination", () => {
         name: expect.stringMatching(/^P-0417 /),
         description: expect.stringContaining("Cold hands."),
         type: "DIAGNOSIS",
+        forSession: true,
       },
     ]);
     const destination = { organizationId: "clinic", submissionId: "new-submission", evaluate: true };
@@ -217,6 +218,7 @@ describe("the destination", () => {
         folderId: null,
         name: "212",
         type: "DIAGNOSIS",
+        forSession: true,
       },
     ]);
   });
@@ -443,6 +445,74 @@ describe("the upload", () => {
     await primary.click();
     await expect.poll(status).toBe(message);
     expect([await primary.isEnabled(), asked("startNewSession")]).toEqual([true, []]);
+  });
+});
+
+describe("after a crash of the page during an upload", () => {
+  const getSessionSubmission = { remoteSubmissionId: "begun", remoteOrganizationId: "study" };
+  const begun = (...stored: string[]) => ({
+    ...{ id: "begun", name: "212", patientId: "P-0417", projectId: null, folderId: null, description: null },
+    images: stored.map((imageFileName) => ({ imageId: imageFileName, imageFileName })),
+  });
+  const restart = async (getSubmission: Answers["getSubmission"]) => {
+    const opened = await openCloudPage({
+      captures: photos(2),
+      answers: { getSessionSubmission, getSubmission },
+    });
+    return { ...opened, status: () => opened.page.locator("#uploadStatus").textContent() };
+  };
+
+  it("shows the capillaroscopy and sends what is missing, once the server responds", async () => {
+    const { page, answers, status, asked, settled } = await restart(() => {
+      throw failure("Down", { httpStatus: 503 });
+    });
+    await expect.poll(status).toMatch(/^Could not load upload details/);
+    expect(await page.locator("#uploadButton").isDisabled()).toBe(true);
+    answers.getSubmission = begun("p1.jpeg");
+    await page.locator("#cloudRefreshButton").click();
+    await expect.poll(status).toMatch(/: 1 image\(s\).*\n\n- p2\.jpeg \(R3, C\): Not uploaded$/);
+    const shown = await page.locator(".ts-control .item").allTextContents();
+    expect(shown).toEqual(["Study", "P-0417 (#212)", "--- No project ---"]);
+    expect(await page.locator("#submissionNameInput").inputValue()).toBe("212");
+    expect(await page.locator("#submissionNameInput").isDisabled()).toBe(true);
+    await page.locator("#uploadRetryButton").click();
+    await page.locator("#cloudModeRoot").waitFor();
+    await settled();
+    const sent = { organizationId: "study", submissionId: "begun", captureId: "p2" };
+    expect([asked("uploadSubmissionImage"), asked("createSubmission")]).toMatchObject([[sent], []]);
+  });
+
+  it("shows the capillaroscopy's page when every photo is stored", async () => {
+    const { page, asked } = await restart(begun("p1.jpeg", "p2.jpeg"));
+    await page.locator("#cloudModeRoot").waitFor();
+    await expect.poll(() => asked("startNewSession")).toHaveLength(1);
+    expect(asked("uploadSubmissionImage")).toEqual([]);
+  });
+
+  it("does not put the photos on screen into a capillaroscopy that was created for new ones", async () => {
+    const { page, asked, emit, settled } = await openCloudPage({
+      captures: photos(1),
+      local: true,
+      answers: { showConfirmDialog: true },
+    });
+    await emit("onCreateCapillaroscopyWithCameraRequest", {});
+    await settled();
+    await page.locator("#submissionNameInput").fill("Next patient");
+    await page.getByRole("button", { name: "Start capillaroscopy" }).click();
+    await expect.poll(() => asked("createSubmission")).toHaveLength(1);
+    expect(asked("createSubmission")[0]).not.toHaveProperty("forSession");
+  });
+
+  it("offers a new capillaroscopy when the user has no access to the first, or it was deleted", async () => {
+    const { page, status, asked } = await restart(() => {
+      throw failure("Not found", { httpStatus: 404 });
+    });
+    await expect.poll(status).toBe("Not uploaded");
+    await page.locator("#uploadButton").click();
+    await page.locator("#cloudModeRoot").waitFor();
+    expect(asked("uploadSubmissionImage")).toMatchObject(
+      photos(2).map(({ id }) => ({ submissionId: "new-submission", captureId: id })),
+    );
   });
 });
 

@@ -25,6 +25,7 @@ import { resetPreviewMetrics } from "../preview/statistics.ts";
 import { setPreviewRendererOverrideForTest } from "../preview/surface.ts";
 import { closePreviewPort, requestPreviewPortIfNeeded } from "../preview/transport.ts";
 import { ensureWebGL } from "../preview/webgl.ts";
+import { resumeUpload } from "../upload/dialog.ts";
 import { registerEvents } from "./events.ts";
 import { applyLanguageTexts } from "./language.ts";
 
@@ -50,6 +51,7 @@ async function bootstrap() {
     applyAcquisitionSettings();
     applyLanguageTexts();
     if (record.openSubmission) void resumeCapillaroscopy(record.openSubmission);
+    else void resumeUpload();
     await setUiMode(initialUiMode());
 
     showPreviewPlaceholder(translate("previewNoCamera"));

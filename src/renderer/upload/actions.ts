@@ -1,6 +1,5 @@
 // The actions of the upload dialog's primary button.
 import type { SubmissionCreateRequest, SubmissionDetails } from "../../shared/contract/index.ts";
-import { captureIsVideo } from "../capture/captured-media.ts";
 import { replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
 import { buildCloudSubmissionUrl, navigateWebviewToBridgePage } from "../cloud/web-view.ts";
@@ -12,9 +11,9 @@ import { safeString } from "../core/utilities.ts";
 import { askToConfirm } from "../dialogs/messages.ts";
 import { doLogin, ensureSignedIn } from "./account.ts";
 import { canSubmitUploadAction, runWhileBusy } from "./controls.ts";
-import { closeUploadDialog } from "./dialog.ts";
+import { showUploadResult, viewSubmission } from "./dialog.ts";
 import { dialogState, isStartCaptureDialogMode, selectedOrganizationId } from "./dialog-state.ts";
-import { reportInitialUploadFailures, uploadInitialCaptures } from "./image-queue.ts";
+import { failedPhotos, sessionPhotos, uploadInitialCaptures } from "./image-queue.ts";
 import { setUploadStatus, showUploadError } from "./status.ts";
 import { selectedOrgDescriptionAllowed, submissionDescription, submissionName } from "./submission-fields.ts";
 import { areListsOfAnotherUser, loadCloudBootstrap } from "./workspace.ts";
@@ -37,19 +36,11 @@ async function createSubmission(request: SubmissionCreateRequest): Promise<strin
   return id;
 }
 
-/** Closing the dialog also starts the next session. */
-async function viewSubmission(url: string) {
-  closeUploadDialog();
-  await setUiMode("cloud", { url, reload: true, direct: true });
-}
-
-const failedPhotos = () => state.captures.filter(({ uploadStatus }) => uploadStatus === "failed");
-
 async function uploadSessionPhotos() {
-  const photos = state.captures.filter((capture) => !captureIsVideo(capture));
+  const photos = sessionPhotos();
   if (photos.length === 0) throw new Error(localModeText("uploadNoCaptures"));
   const request = submissionCreateRequest();
-  const submissionId = await createSubmission(request);
+  const submissionId = await createSubmission({ ...request, forSession: true });
   for (const photo of photos) {
     photo.remoteSubmissionId = submissionId;
     photo.remoteOrganizationId = request.organizationId;
@@ -58,16 +49,11 @@ async function uploadSessionPhotos() {
   dialogState.completedUploadUrl = buildCloudSubmissionUrl(submissionId, request.organizationId) ?? "";
 }
 
-/** Ends on the submission's page, or with a report in the dialog when photos are missing. */
 async function runUpload(upload: () => Promise<void>) {
   await runWhileBusy("uploadInProgress", () =>
     upload().catch((error) => showUploadError(error, "uploadError")),
   );
-  const url = dialogState.completedUploadUrl;
-  if (url === null) return;
-  if (failedPhotos().length === 0) return viewSubmission(url);
-  reportInitialUploadFailures(failedPhotos());
-  dom.uploadStatus.focus();
+  await showUploadResult();
 }
 
 /** Sends the photos of the failure report again, into the same submission. */

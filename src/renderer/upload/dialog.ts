@@ -1,5 +1,6 @@
 // Opens and closes the upload dialog.
 import { replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
+import { setUiMode } from "../cloud/ui-mode.ts";
 import { dom } from "../core/dom.ts";
 import { unwrapResult } from "../core/errors.ts";
 import { state } from "../core/state.ts";
@@ -16,6 +17,8 @@ import {
   selectedOrganizationId,
   uploadDialogGeneration,
 } from "./dialog-state.ts";
+import { failedPhotos, reportInitialUploadFailures } from "./image-queue.ts";
+import { findInterruptedUpload, restoreInterruptedUpload } from "./interrupted-upload.ts";
 import { setUploadStatus, showUploadMetadataError, showUploadWarning } from "./status.ts";
 import { resetSubmissionFields, syncSubmissionDescriptionDefault } from "./submission-fields.ts";
 import { forgetPatient, loadCloudBootstrap } from "./workspace.ts";
@@ -55,12 +58,18 @@ export async function openUploadDialog({
     showAuthSession(session);
     if (!(await ensureSignedIn()) || isLate()) return;
     if (mode === "upload" && !canUpload()) return showUploadWarning("uploadNoCaptures");
+    const interrupted = mode === "upload" ? await findInterruptedUpload() : null;
+    if (isLate()) return;
     const organization =
+      interrupted?.destination.remoteOrganizationId ??
       organizationId ??
       state.activeCaptureSubmissionOrganizationId ??
       state.settings.uploadLastOrganizationId ??
       selectedOrganizationId();
-    await loadCloudBootstrap(organization, { renderDefaults: !resetStartFields });
+    const isLoaded = await loadCloudBootstrap(organization, { renderDefaults: !resetStartFields });
+    if (!isLoaded || !interrupted) return;
+    await restoreInterruptedUpload(interrupted);
+    await showUploadResult();
   } catch (error) {
     if (!isLate()) showUploadMetadataError(error);
   } finally {
@@ -69,6 +78,12 @@ export async function openUploadDialog({
       refreshUploadAvailability();
     }
   }
+}
+
+/** Returns to the dialog after a crash of the page during an upload. */
+export async function resumeUpload() {
+  const response = await OrbelleDesktopAPI.getSessionSubmission();
+  if (response.ok && response.data) await openUploadDialog();
 }
 
 function cleanUpAfterClose() {
@@ -84,6 +99,21 @@ export function closeUploadDialog() {
   if (dialogState.uploadDialogBusy) return;
   dom.uploadDialog.close();
   cleanUpAfterClose();
+}
+
+/** Closing the dialog also starts the next session. */
+export async function viewSubmission(url: string) {
+  closeUploadDialog();
+  await setUiMode("cloud", { url, reload: true, direct: true });
+}
+
+/** Ends an upload on the submission's page, or with a report in the dialog when photos are missing. */
+export async function showUploadResult() {
+  const url = dialogState.completedUploadUrl;
+  if (url === null) return;
+  if (failedPhotos().length === 0) return viewSubmission(url);
+  reportInitialUploadFailures(failedPhotos());
+  dom.uploadStatus.focus();
 }
 
 export function registerUploadCancelGuard() {

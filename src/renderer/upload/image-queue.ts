@@ -1,15 +1,19 @@
 // Uploads the photos of a session folder into a new submission, several at a time and with retries.
 import { uploadRetryDelayMilliseconds } from "../../shared/upload-retry-policy.ts";
 import { capturePosition, uploadCapture } from "../capture/capture-upload.ts";
+import { captureIsVideo } from "../capture/captured-media.ts";
 import { renderCaptures } from "../capture/gallery.ts";
 import { mapFriendlyApiError } from "../core/errors.ts";
-import type { PageCapture } from "../core/state.ts";
+import { type PageCapture, state } from "../core/state.ts";
 import { localModeText } from "../core/translate.ts";
 import { isRetryableUploadError, sleep } from "../core/utilities.ts";
 import { setUploadProgress, setUploadStatus } from "./status.ts";
 
 const INITIAL_UPLOAD_CONCURRENCY = 3;
 const INITIAL_UPLOAD_MAX_RETRIES = 3;
+
+export const sessionPhotos = () => state.captures.filter((capture) => !captureIsVideo(capture));
+export const failedPhotos = () => state.captures.filter(({ uploadStatus }) => uploadStatus === "failed");
 
 async function uploadInitialCaptureWithRetries(capture: PageCapture) {
   for (let attempt = 0; ; attempt++) {

@@ -23,6 +23,7 @@ export const BRIDGE_MEMBERS = {
   cloudBootstrap: ask("cloud:bootstrap"),
   cloudFolders: ask("cloud:folders"),
   createSubmission: ask("cloud:create-submission"),
+  getSessionSubmission: ask("cloud:session-submission"),
   getSubmission: ask("cloud:get-submission"),
   uploadSubmissionImage: ask("cloud:upload-submission-image"),
   deleteSubmissionImage: ask("cloud:delete-submission-image"),

@@ -32,6 +32,8 @@ export interface Requests {
     { projectId: string; tree: cloud.CloudFolderNode[] },
   ];
   "cloud:create-submission": [cloud.SubmissionCreateRequest, cloud.SubmissionCreateResult];
+  /** The submission that the upload dialog created for the current session's photos. */
+  "cloud:session-submission": [undefined, capture.UploadDestination | null];
   "cloud:get-submission": [{ submissionId: string; organizationId?: string | null }, cloud.SubmissionDetails];
   "cloud:upload-submission-image": [cloud.ImageUploadRequest, cloud.ImageUploadResult];
   "cloud:delete-submission-image": [

@@ -132,6 +132,8 @@ export interface SubmissionCreateRequest {
   /** Only where the organisation allows one. */
   description?: string;
   type?: "DIAGNOSIS";
+  /** Whether the current session's photos will be uploaded into the submission. */
+  forSession?: boolean;
 }
 
 export interface ImageUploadRequest {

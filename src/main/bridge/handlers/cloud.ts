@@ -1,7 +1,7 @@
 import type { Shell } from "@vistrel/shell";
 import { requireServices } from "../../runtime/services.ts";
 import type { Handlers } from "../gate.ts";
-import { loadWorkspace, uploadCapture } from "../operations/cloud.ts";
+import { createSubmission, loadWorkspace, sessionSubmission, uploadCapture } from "../operations/cloud.ts";
 
 export function cloudHandlers(shell: Shell) {
   const workspace = () => requireServices().cloud.workspace;
@@ -15,7 +15,8 @@ export function cloudHandlers(shell: Shell) {
     "cloud:create-patient": (request) => workspace().createPatient(request ?? {}),
     "cloud:create-project": (request) => workspace().createProject(request ?? {}),
     "cloud:create-folder": (request) => workspace().createFolder(request ?? {}),
-    "cloud:create-submission": (request) => submissions().createSubmission(request ?? {}),
+    "cloud:create-submission": (request) => createSubmission(request ?? {}),
+    "cloud:session-submission": sessionSubmission,
     "cloud:get-submission": (request) => submissions().getSubmission(request ?? {}),
     "cloud:upload-submission-image": (request) => uploadCapture(request ?? {}),
     "cloud:delete-submission-image": (request) => submissions().deleteSubmissionImage(request ?? {}),

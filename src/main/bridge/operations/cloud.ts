@@ -4,6 +4,9 @@ import type {
   CloudBootstrapResult,
   ImageUploadRequest,
   ImageUploadResult,
+  SubmissionCreateRequest,
+  SubmissionCreateResult,
+  UploadDestination,
 } from "../../../shared/contract/index.ts";
 import { ensureCaptureUuid } from "../../foundation/capture-uuid.ts";
 import { mainText } from "../../foundation/texts/index.ts";
@@ -23,6 +26,29 @@ export async function loadWorkspace(
     organization.id === PRIVATE_WORKSPACE_ID ? { ...organization, name, description } : organization,
   );
   return { ...workspace, organizations };
+}
+
+/** The session remembers the submission of its photos, so that a page that restarts can go on with the upload. */
+export function createSubmission(request: Partial<SubmissionCreateRequest>): Promise<SubmissionCreateResult> {
+  const { camera, cloud } = requireServices();
+  const creation = cloud.submissions.createSubmission(request);
+  if (request.forSession) {
+    const remoteOrganizationId = request.organizationId ?? null;
+    camera.capture.sessions.current.submission = creation.then(
+      ({ submissionId }) =>
+        submissionId ? { remoteSubmissionId: submissionId, remoteOrganizationId } : null,
+      () => null,
+    );
+  }
+  return creation;
+}
+
+/** Waits for a creation that is under way, during which the session may end. */
+export async function sessionSubmission(): Promise<UploadDestination | null> {
+  const { sessions } = requireServices().camera.capture;
+  const session = sessions.current;
+  const submission = await session.submission;
+  return (session === sessions.current && submission) || null;
 }
 
 /** Only a capture of the current session can be uploaded, never an arbitrary path. */

@@ -1,10 +1,12 @@
-import type { CaptureRecord } from "../../../shared/contract/index.ts";
+import type { CaptureRecord, UploadDestination } from "../../../shared/contract/index.ts";
 
 /** A folder and what was captured into it. */
 export class CaptureSession {
   /** Empty until the first photo or recording needs a folder. */
   path = "";
   captures: CaptureRecord[] = [];
+  /** The submission that the upload dialog created for the photos; null if the creation failed. */
+  submission?: Promise<UploadDestination | null>;
 
   add(capture: CaptureRecord): void {
     // A reload of the folder may have listed the new file already.

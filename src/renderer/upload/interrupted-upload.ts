@@ -1,0 +1,43 @@
+// Goes on with an upload that a crash of the page has interrupted.
+import type { SubmissionDetails, UploadDestination } from "../../shared/contract/index.ts";
+import { buildCloudSubmissionUrl } from "../cloud/web-view.ts";
+import { dom } from "../core/dom.ts";
+import { unwrapResult } from "../core/errors.ts";
+import { localModeText } from "../core/translate.ts";
+import { renderPatientSelect, renderProjectSelect } from "./destination-selects.ts";
+import { dialogState } from "./dialog-state.ts";
+import { refreshFoldersForSelectedProject } from "./folder-tree.ts";
+import { sessionPhotos } from "./image-queue.ts";
+
+interface InterruptedUpload {
+  destination: UploadDestination;
+  submission: SubmissionDetails;
+}
+
+/** Returns null when the submission has been deleted, or when the user who is signed in now has no access. */
+export async function findInterruptedUpload(): Promise<InterruptedUpload | null> {
+  const destination = unwrapResult(await OrbelleDesktopAPI.getSessionSubmission());
+  if (!destination) return null;
+  const { remoteSubmissionId: submissionId, remoteOrganizationId: organizationId } = destination;
+  const response = await OrbelleDesktopAPI.getSubmission({ submissionId, organizationId });
+  if (!response.ok && [403, 404, 410].includes(response.details?.httpStatus ?? 0)) return null;
+  return { destination, submission: unwrapResult(response) };
+}
+
+/** Brings the dialog into the state after an upload in which the missing photos failed. */
+export async function restoreInterruptedUpload({ destination, submission }: InterruptedUpload) {
+  renderPatientSelect(submission.patientId ?? "");
+  renderProjectSelect(submission.projectId ?? "");
+  if (!(await refreshFoldersForSelectedProject())) return;
+  dom.submissionNameInput.value = submission.name ?? "";
+  dom.submissionDescriptionInput.value = submission.description ?? "";
+  // Only this session's photos go into the new submission, and their file names differ.
+  const stored = new Set(submission.images.map(({ imageFileName }) => imageFileName));
+  for (const photo of sessionPhotos())
+    Object.assign(photo, destination, {
+      uploadStatus: stored.has(photo.fileName) ? "uploaded" : "failed",
+      uploadError: localModeText("uploadIdle"),
+    });
+  const { remoteSubmissionId, remoteOrganizationId } = destination;
+  dialogState.completedUploadUrl = buildCloudSubmissionUrl(remoteSubmissionId, remoteOrganizationId) ?? "";
+}

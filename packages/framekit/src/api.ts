@@ -260,6 +260,8 @@ export interface CameraRecordingCalls {
   cameraRecordingPrepare?(): Promise<void>;
   cameraRecordingAvailable?(): boolean;
   cameraRecordingStart?: StartRecording;
+  /** Ends the recording. Resolves when `cameraRecordingStop` need not wait for the file any longer. */
+  cameraRecordingFinish?(): Promise<void>;
   /** Returns when the MP4 file is complete; 0 when nothing was recording. */
   cameraRecordingStop?(): number;
   cameraRecordingStatus?(): RecordingStatus;
@@ -269,6 +271,7 @@ export interface CameraRecordingCalls {
 export interface ExternalRecordingCalls {
   externalRecordingAvailable?(): boolean;
   externalRecordingStart?: StartRecording;
+  externalRecordingFinish?(): Promise<void>;
   externalRecordingStop?(): number;
   externalRecordingStatus?(): RecordingStatus;
   externalRecordingEnqueue?(

@@ -293,7 +293,7 @@ test.each([
   } as unknown as WifiPeers);
   const frame = { width: 2, height: 2, recordable: true, data: new Uint8Array(32), ...change };
   session.receiveWifiFrame(frame as WifiDecodedFrame, 0);
-  const warnings = payloads("camera:status").flatMap(({ state }) => (state === "warning" ? state : []));
-  expect([...calls, ...warnings]).toEqual(expected);
+  const warnings = () => payloads("camera:status").flatMap(({ state }) => (state === "warning" ? state : []));
+  await expect.poll(() => [...calls, ...warnings()]).toEqual(expected);
   expect(port.posted).toMatchObject([{ width: frame.width }]);
 });

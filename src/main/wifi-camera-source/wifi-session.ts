@@ -23,7 +23,7 @@ export interface WifiPeers {
   readonly recorder: CameraRecorder & {
     /** The frame size of the running Wi-Fi recording, or null. */
     readonly wifiRecordingSize: { width: number; height: number } | null;
-    stopVideoRecording(automatically: boolean, reason: string): void;
+    stopVideoRecording(automatically: boolean, reason: string): Promise<unknown>;
   };
 }
 
@@ -107,29 +107,37 @@ export class WifiSession {
   }
 
   #record({ data, width, height, pixelFormat, timestampMicroseconds }: WifiDecodedFrame): void {
-    const { native, events } = this.#core;
+    const { native } = this.#core;
     const { recorder } = this.#peers;
     const size = recorder.wifiRecordingSize;
     if (!size) return;
+    if (width !== size.width || height !== size.height) {
+      void this.#stopRecordingOfOldSize();
+      return;
+    }
     try {
-      if (width !== size.width || height !== size.height) {
-        recorder.stopVideoRecording(false, SIZE_CHANGED);
-        events.emitCameraStatus(
-          "warning",
-          SIZE_CHANGED,
-          false,
-          undefined,
-          "cameraStatusVideoRecordingSizeChanged",
-        );
-      } else if (
-        !native.externalRecordingEnqueue?.(data, width, height, pixelFormat, timestampMicroseconds)
-      ) {
+      if (!native.externalRecordingEnqueue?.(data, width, height, pixelFormat, timestampMicroseconds)) {
         // Without an error the recorder is only behind, and has counted the frame as dropped.
         const error = native.externalRecordingStatus?.().error;
         if (error) throw new Error(error);
       }
     } catch (error) {
       recorder.stopVideoRecordingForCameraShutdown();
+      log.error("Wi-Fi recording input failed", describeError(error));
+    }
+  }
+
+  async #stopRecordingOfOldSize(): Promise<void> {
+    try {
+      await this.#peers.recorder.stopVideoRecording(false, SIZE_CHANGED);
+      this.#core.events.emitCameraStatus(
+        "warning",
+        SIZE_CHANGED,
+        false,
+        undefined,
+        "cameraStatusVideoRecordingSizeChanged",
+      );
+    } catch (error) {
       log.error("Wi-Fi recording input failed", describeError(error));
     }
   }

@@ -1,3 +1,4 @@
+/// <reference lib="es2024.sharedmemory" />
 import { RESULT_IO } from "../api.ts";
 
 const STATE = 0;
@@ -62,6 +63,11 @@ export class CameraSignal {
   /** Main thread: waits until the device has opened or failed. False on timeout. */
   waitOpened(timeoutMs: number): boolean {
     return Atomics.wait(this.#words, STATE, OPENING, timeoutMs) !== "timed-out";
+  }
+
+  /** Main thread: resolves when an opened device has been released, or after `timeoutMs`. */
+  async whenEnded(timeoutMs: number): Promise<void> {
+    await Atomics.waitAsync(this.#words, STATE, RUNNING, timeoutMs).value;
   }
 
   /** Main thread: waits until the device has been released. */

@@ -204,6 +204,22 @@ test("a recording ends when its encoder is killed, and the recorded part plays",
   expect(decodedFrames()).toBe(framesWritten);
 });
 
+test("the program can wait for the end of a recording without blocking", async () => {
+  const { recorder, send } = testCamera("yuy2");
+  recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000);
+  for (let i = 0; i < 3; i++) send([120, 110, 130, 140], 1000 + i * 33);
+  await expect.poll(() => recorder.cameraRecordingStatus!().framesWritten).toBe(3);
+  killEncoder("SIGSTOP");
+  const finished = recorder.cameraRecordingFinish!();
+  expect(recorder.cameraRecordingStatus!().recording).toBe(true);
+  killEncoder("SIGCONT");
+  await finished;
+  expect(recorder.cameraRecordingStatus!()).toMatchObject({ recording: false, error: "", framesWritten: 3 });
+  await recorder.cameraRecordingFinish!();
+  expect(recorder.cameraRecordingStop!()).toBe(0);
+  expect(decodedFrames()).toBe(3);
+});
+
 test("a stuck encoder is killed on stop, and the recorded part plays", async () => {
   const { recorder, send } = testCamera("yuy2");
   recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000);

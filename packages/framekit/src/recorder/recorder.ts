@@ -49,6 +49,8 @@ class Recording {
   readonly #worker: Worker;
   #handed = 0;
   #start: number | undefined;
+  /** When the worker must have completed the file, in terms of `performance.now()`. Set once frames are refused. */
+  #deadline: number | undefined;
   #collected = false;
 
   constructor(settings: VideoSettings, frames?: FrameStore) {
@@ -91,7 +93,7 @@ class Recording {
   }
 
   enqueue(pixels: Uint8Array, format: "rgba" | "bgra", microseconds: number): boolean {
-    if (this.hasEnded) return false;
+    if (this.hasEnded || this.#deadline !== undefined) return false;
     if ((this.#handed - this.#counters.framesWritten) * pixels.length >= MAX_WAITING_BYTES) {
       this.#counters.dropped();
       return false;
@@ -105,13 +107,26 @@ class Recording {
     return true;
   }
 
+  /** Resolves when `stop` need not block any longer. */
+  async finish(): Promise<void> {
+    await this.#signal.whenEnded(this.#end());
+  }
+
   /** Blocks until the file is complete. Returns 0 if the result has already been reported. */
   stop(): number {
     if (this.#collected) return RESULT_OK;
     this.#collected = true;
-    if (!this.hasEnded) this.#worker.postMessage("stop");
-    if (this.#signal.waitEnded(FINISHING_MS)) return this.#signal.code;
+    if (this.#signal.waitEnded(this.#end())) return this.#signal.code;
     return this.#giveUp("The video encoder did not finish the file in time");
+  }
+
+  /** Tells the worker to complete the file, and returns the milliseconds left for that. */
+  #end(): number {
+    if (this.#deadline === undefined) {
+      this.#deadline = performance.now() + FINISHING_MS;
+      if (!this.hasEnded) this.#worker.postMessage("stop");
+    }
+    return Math.max(0, this.#deadline - performance.now());
   }
 
   #giveUp(reason: string): number {
@@ -156,6 +171,7 @@ export function openRecorder(
         recording = started;
         return RESULT_OK;
       },
+      finish: async () => recording?.finish(),
       stop: () => recording?.stop() ?? RESULT_OK,
       status: () => recording?.status ?? IDLE,
       enqueue(
@@ -183,10 +199,12 @@ export function openRecorder(
     },
     cameraRecordingAvailable: camera.available,
     cameraRecordingStart: camera.start,
+    cameraRecordingFinish: camera.finish,
     cameraRecordingStop: camera.stop,
     cameraRecordingStatus: camera.status,
     externalRecordingAvailable: external.available,
     externalRecordingStart: external.start,
+    externalRecordingFinish: external.finish,
     externalRecordingStop: external.stop,
     externalRecordingStatus: external.status,
     externalRecordingEnqueue: external.enqueue,

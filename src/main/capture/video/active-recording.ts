@@ -24,6 +24,8 @@ export interface ActiveRecording extends VideoRecordingPaths {
   document: ScientificVideoMetadata;
   /** The Wi-Fi link's counters at the start. */
   wifiBaseline: Record<string, number> | null;
+  /** Set when the recording takes no more frames, and only its file has yet to be completed. */
+  end?: { reason: string | undefined; wifiCapture: Record<string, unknown> | undefined };
 }
 
 interface PublishedRecording {

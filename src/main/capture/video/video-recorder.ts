@@ -6,7 +6,11 @@ export type VideoSource = "native" | "wifi";
 
 export type VideoRecorder = Pick<
   CaptureLayer,
-  "cameraRecordingAvailable" | "cameraRecordingStart" | "cameraRecordingStop" | "cameraRecordingStatus"
+  | "cameraRecordingAvailable"
+  | "cameraRecordingStart"
+  | "cameraRecordingFinish"
+  | "cameraRecordingStop"
+  | "cameraRecordingStatus"
 >;
 
 /** Gives the native recorder and the external (Wi-Fi) recorder the same interface. */
@@ -17,6 +21,7 @@ export function videoRecorder(native: CaptureLayer, source: VideoSource): VideoR
     cameraRecordingAvailable: () =>
       native.externalRecordingEnqueue !== undefined && native.externalRecordingAvailable?.() === true,
     cameraRecordingStart: native.externalRecordingStart?.bind(native),
+    cameraRecordingFinish: native.externalRecordingFinish?.bind(native),
     cameraRecordingStop: native.externalRecordingStop?.bind(native),
     cameraRecordingStatus: native.externalRecordingStatus?.bind(native),
   };

@@ -30,6 +30,8 @@ class Recorder {
   status = { ...IDLE };
   starts: unknown[][] = [];
   stops = 0;
+  /** Resolves when the file is complete. */
+  finish = async () => {};
   stopResult = 0;
   startResult = 0;
 
@@ -52,6 +54,7 @@ class Recorder {
   calls = {
     cameraRecordingAvailable: this.available,
     cameraRecordingStart: this.start,
+    cameraRecordingFinish: () => this.finish(),
     cameraRecordingStop: this.stop,
     cameraRecordingStatus: () => this.status,
   };
@@ -82,7 +85,7 @@ afterEach(() => {
 const files = () => fs.readdirSync(sessions.current.path);
 const captures = () => sessions.sessionInfo().captures;
 
-test("a recording is added to the session, with its metadata in the last MP4 box", () => {
+test("a recording is added to the session, with its metadata in the last MP4 box", async () => {
   camera.settings.cameraMirroring = { "vid_a168&pid_0990": { horizontal: true, vertical: false } };
   camera.lastMagnificationPayload = JSON.stringify({
     magnification: 200,
@@ -95,7 +98,7 @@ test("a recording is added to the session, with its metadata in the last MP4 box
   expect(started).toMatchObject({ recording: true, durationMs: 2000, conversionBackend: "unknown" });
   expect(files()).toEqual([name.replace(".mp4", ".L2_NONE.recording.mp4")]);
 
-  const stopped = video.stopVideoRecording();
+  const stopped = await video.stopVideoRecording();
   expect(stopped).toMatchObject({
     recording: false,
     outputPath: started.outputPath,
@@ -136,7 +139,7 @@ test("a recording is added to the session, with its metadata in the last MP4 box
     timing: { framesWritten: 12, recorderQueueDroppedFrames: 1, effectiveFrameRate: 5.5 },
     completion: { stoppedAutomatically: false, durationLimitMilliseconds: null, error: null },
   });
-  expect([video.stopVideoRecording(), video.videoRecordingStatus()]).toEqual([stopped, stopped]);
+  expect([await video.stopVideoRecording(), video.videoRecordingStatus()]).toEqual([stopped, stopped]);
   expect(recorder.stops).toBe(1);
 });
 
@@ -158,10 +161,10 @@ test.each<[VideoRecordingStartOptions, Partial<{ bitrate: number; limit: number 
     { bitrate: Number.NaN, maxDurationSeconds: 1e7 },
     { bitrate: 24_000_000, limit: 604_800_000, policy: "preset-scaled-v3" },
   ],
-])("options %j", (options, { bitrate, limit, policy }) => {
+])("options %j", async (options, { bitrate, limit, policy }) => {
   expect(video.startVideoRecording(options).durationLimitMs).toBe(limit);
   expect(recorder.starts[0]!.slice(1)).toEqual([1920, 1080, 30, bitrate]);
-  const { outputPath } = video.stopVideoRecording();
+  const { outputPath } = await video.stopVideoRecording();
   expect(readScientificVideoMetadata(outputPath!)).toMatchObject({
     video: { bitratePolicy: policy, automaticStopAfterSeconds: limit && limit / 1000 },
   });
@@ -223,10 +226,10 @@ test("a file that the recorder could not finish is kept, and not reported as sav
   expect(captures()).toEqual([]);
 });
 
-test("an empty recording is deleted, and a missing file is reported", () => {
+test("an empty recording is deleted, and a missing file is reported", async () => {
   video.startVideoRecording();
   recorder.status.framesWritten = 0;
-  expect(() => video.stopVideoRecording()).toThrow("The recording contained no video frames");
+  await expect(video.stopVideoRecording()).rejects.toThrow("The recording contained no video frames");
   expect(files()).toEqual([]);
   video.startVideoRecording();
   recorder.fail("No space left on device");
@@ -235,17 +238,17 @@ test("an empty recording is deleted, and a missing file is reported", () => {
   );
   video.startVideoRecording();
   fs.rmSync(join(sessions.current.path, files()[0]!));
-  expect(() => video.stopVideoRecording()).toThrow("The finalized video file is missing");
+  await expect(video.stopVideoRecording()).rejects.toThrow("The finalized video file is missing");
   expect(captures()).toEqual([]);
 });
 
-test("a failed metadata write or rename keeps the recording and overwrites no file", () => {
+test("a failed metadata write or rename keeps the recording and overwrites no file", async () => {
   const { outputPath } = video.startVideoRecording();
   fs.writeFileSync(outputPath!, "another video");
   vi.spyOn(fs, "openSync").mockImplementationOnce(() => {
     throw new Error("permission denied");
   });
-  const stopped = video.stopVideoRecording();
+  const stopped = await video.stopVideoRecording();
   const temporaryPath = outputPath!.replace(".mp4", ".NONE_NONE.recording.mp4");
   expect(stopped).toMatchObject({ metadataSaved: false, outputPath: temporaryPath, error: null });
   expect(captures().map(({ path }) => path)).toEqual([temporaryPath]);
@@ -253,12 +256,12 @@ test("a failed metadata write or rename keeps the recording and overwrites no fi
   expect(fs.readFileSync(outputPath!, "utf8")).toBe("another video");
 });
 
-test("the duration limit stops a recording", () => {
+test("the duration limit stops a recording", async () => {
   vi.useFakeTimers();
   const { outputPath } = video.startVideoRecording({ maxDurationSeconds: 5 });
   vi.advanceTimersByTime(4999);
   expect(video.videoRecordingStatus().recording).toBe(true);
-  vi.advanceTimersByTime(1);
+  await vi.advanceTimersByTimeAsync(1);
   expect(video.videoRecordingStatus()).toMatchObject({
     outputPath,
     stoppedAutomatically: true,
@@ -266,6 +269,33 @@ test("the duration limit stops a recording", () => {
     error: null,
   });
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test.each<[string, () => unknown]>([
+  ["nothing", () => {}],
+  ["another stop", () => void video.stopVideoRecording()],
+  ["the page's poll of an encoder that has ended", () => recorder.fail("") ?? video.videoRecordingStatus()],
+  ["a camera that closes", () => video.stopVideoRecordingForCameraShutdown()],
+  ["a new session", () => sessions.startNewSession()],
+  ["a new recording", () => video.startVideoRecording()],
+])("a stopped recording is published once, with %s before its file is complete", async (_, interfere) => {
+  let complete = () => {};
+  recorder.finish = () => new Promise((resolve) => (complete = resolve));
+  vi.useFakeTimers();
+  const { outputPath } = video.startVideoRecording({ maxDurationSeconds: 5 });
+  vi.advanceTimersByTime(5000);
+  expect(recorder.stops).toBe(0);
+  expect(video.videoRecordingStatus()).toMatchObject({ recording: true, outputPath });
+  expect(video.isRecordingInto(outputPath!.replace(".mp4", ".NONE_NONE.recording.mp4"))).toBe(true);
+  interfere();
+  complete();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(recorder.stops).toBe(1);
+  expect(readScientificVideoMetadata(outputPath!)).toMatchObject({
+    completion: { stoppedAutomatically: true },
+  });
+  // A recording that was started meanwhile continues.
+  expect(recorder.status.recording).toBe(recorder.starts.length === 2);
 });
 
 test("a recording ends with its session, but not when the same folder is opened again", async () => {
@@ -299,7 +329,7 @@ test("a camera closes even when its recording cannot be saved", () => {
   expect(recorder.stops).toBe(1);
 });
 
-test("a Wi-Fi recording uses the external recorder, even after the camera has closed", () => {
+test("a Wi-Fi recording uses the external recorder, even after the camera has closed", async () => {
   const external = new Recorder();
   Object.assign(camera.native, {
     externalRecordingAvailable: external.available,
@@ -325,7 +355,7 @@ test("a Wi-Fi recording uses the external recorder, even after the camera has cl
   health.counters = { frames: 130 };
   camera.selectedCamera = null;
   const reason = "Video recording stopped because the camera image size changed";
-  const stopped = video.stopVideoRecording(false, reason);
+  const stopped = await video.stopVideoRecording(false, reason);
   expect(stopped).toMatchObject({ error: reason, stoppedAutomatically: false });
   expect(readScientificVideoMetadata(stopped.outputPath!)).toMatchObject({
     wifiCapture: { protocol: "udp", counters: { frames: 30 } },

@@ -19,8 +19,9 @@ const RECORDER_WITHOUT_STOP = -13;
 const log = createLogger("camera-service");
 
 /**
- * Records the live picture. Start and stop are synchronous, so no poll, frame or timer ever sees a
- * half-started or half-finished recording.
+ * Records the live picture. Only a requested stop waits for the recorder without blocking. The recording stays active
+ * meanwhile, and whatever cannot wait, such as a camera that closes, completes it synchronously. So no poll, frame or
+ * timer ever sees a half-started or half-published recording.
  */
 export class VideoRecording {
   /** The one frame size that a running Wi-Fi recording accepts; null when no frames are wanted. */
@@ -58,7 +59,7 @@ export class VideoRecording {
     if (!VIDEO_RECORDING_ENABLED) throw new Error("Video recording is disabled");
     if (camera.localMode) throw new Error("Video recording is not available in local mode");
     const running = this.#nativeVideoRecordingStatus();
-    if (running.recording) return running;
+    if (running.recording && !this.#active?.end) return running;
     this.#publishEndedRecording();
 
     const recorder = this.#videoRecordingBackend();
@@ -94,16 +95,35 @@ export class VideoRecording {
     return status;
   }
 
-  /** Stops the recording and publishes the video. If none is running, returns the last result. */
-  stopVideoRecording(automatically = false, reason?: string): VideoRecordingStatus {
+  /**
+   * Stops the recording and publishes the video when the recorder has completed the file. If none is running, returns
+   * the last result.
+   */
+  async stopVideoRecording(automatically = false, reason?: string): Promise<VideoRecordingStatus> {
+    const recording = this.#active;
+    this.#endRecording(automatically, reason);
+    await this.#videoRecordingBackend().cameraRecordingFinish?.();
+    // Another caller may have completed the recording meanwhile, and a new one may be running.
+    return this.#active === recording ? this.#completeRecording() : this.videoRecordingStatus();
+  }
+
+  /** The recording takes no more frames. If it is ended twice, the first reason counts. */
+  #endRecording(automatically = false, reason?: string): void {
+    const recording = this.#active;
+    if (!recording || recording.end) return;
     this.wifiRecordingSize = null;
     this.#camera.wifiSource?.setRecording(false);
     this.#clearVideoRecordingAutoStopTimer();
-    if (!this.#active && !this.#nativeVideoRecordingStatus().recording) return this.videoRecordingStatus();
-
     this.#recordingStoppedAutomatically = automatically;
+    recording.end = { reason, wifiCapture: this.#wifiCapture(recording) };
+  }
+
+  /** Blocks until the recorder has completed the file, and publishes the video. */
+  #completeRecording(): VideoRecordingStatus {
+    if (!this.#active && !this.#nativeVideoRecordingStatus().recording) return this.videoRecordingStatus();
+    this.#endRecording();
     try {
-      this.#completedVideoRecordingStatus = this.#finalizeVideoRecording(reason);
+      this.#completedVideoRecordingStatus = this.#finalizeVideoRecording();
       return this.#completedVideoRecordingStatus;
     } catch (error) {
       const { message } = describeError(error);
@@ -124,7 +144,7 @@ export class VideoRecording {
     const status = this.#nativeVideoRecordingStatus();
     if (this.#active && !status.recording) {
       try {
-        return this.stopVideoRecording();
+        return this.#completeRecording();
       } catch {
         // The failure is the completed status now.
       }
@@ -148,7 +168,7 @@ export class VideoRecording {
 
   #stopOrLog(occasion: string): void {
     try {
-      if (this.#active || this.#nativeVideoRecordingStatus().recording) this.stopVideoRecording();
+      if (this.#active || this.#nativeVideoRecordingStatus().recording) this.#completeRecording();
     } catch (error) {
       log.error(`Video recording stop failed during ${occasion}`, describeError(error));
     }
@@ -159,7 +179,7 @@ export class VideoRecording {
     this.#recordingAutoStopTimer = undefined;
   }
 
-  #finalizeVideoRecording(reason: string | undefined): VideoRecordingStatus {
+  #finalizeVideoRecording(): VideoRecordingStatus {
     const recording = this.#active;
     const recorder = this.#videoRecordingBackend();
     const result = recorder.cameraRecordingStop?.() ?? RECORDER_WITHOUT_STOP;
@@ -170,16 +190,12 @@ export class VideoRecording {
       log.error("Video recording could not be finalized", { path, error });
       throw new Error(error);
     }
-    status.error ??= reason ?? null;
+    status.error ??= recording?.end?.reason ?? null;
     if (status.error) log.warn("Video recording ended early", { path, error: status.error });
     if (!recording) throw new Error("The finalized video file is missing");
 
-    const document = completedVideoDocument(
-      recording.document,
-      status,
-      this.#wifiCapture(recording),
-      this.#clock,
-    );
+    const { wifiCapture } = recording.end!;
+    const document = completedVideoDocument(recording.document, status, wifiCapture, this.#clock);
     const { capture, metadataSaved } = publishRecording(recording, status, document);
     this.#sessions.add(recording.session, capture);
     log.info("Video recording saved", {
@@ -225,7 +241,7 @@ export class VideoRecording {
   #publishEndedRecording(): void {
     if (!this.#active) return;
     try {
-      this.stopVideoRecording();
+      this.#completeRecording();
     } catch (error) {
       log.error(
         "Could not finalize the previous video recording before starting a new one",
@@ -262,11 +278,9 @@ export class VideoRecording {
     this.#recordingDurationLimitMs = durationLimitMs;
     if (durationLimitMs === null) return;
     this.#recordingAutoStopTimer = setTimeout(() => {
-      try {
-        this.stopVideoRecording(true);
-      } catch (error) {
-        log.error("Automatic video recording stop failed", describeError(error));
-      }
+      this.stopVideoRecording(true).catch((error) =>
+        log.error("Automatic video recording stop failed", describeError(error)),
+      );
     }, durationLimitMs).unref();
   }
 }

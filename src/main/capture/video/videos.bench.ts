@@ -11,13 +11,8 @@ const { video } = fixture.service.capture;
 video.startVideoRecording();
 await sleep(SECONDS * 1000);
 const stoppedAt = performance.now();
-const { framesWritten, framesDropped, durationMs } = video.stopVideoRecording();
+const { framesWritten, framesDropped, durationMs } = await video.stopVideoRecording();
 figure("frames a second", ((framesWritten - 1) * 1000) / durationMs, "", "30 from the camera");
 figure("frames dropped", framesDropped, "", "none", 0);
-figure(
-  "until the file is complete",
-  performance.now() - stoppedAt,
-  "ms",
-  "the main thread is blocked meanwhile",
-);
+figure("until the file is complete", performance.now() - stoppedAt, "ms", "in the background");
 await fixture.close();

@@ -262,16 +262,18 @@ test("a start deletes what a killed backup left", async () => {
 test("a leftover of a restore that cannot be deleted does not prevent the start", async () => {
   const query = vi.spyOn(PostgresServer.prototype, "query");
   await start();
-  // PostgreSQL refuses to drop a template.
-  await (query.mock.contexts[0] as PostgresServer).query(
-    "CREATE DATABASE vistrel_restore_staged IS_TEMPLATE true",
-  );
+  await (query.mock.contexts[0] as PostgresServer).query("CREATE DATABASE vistrel_restore_staged");
   await stack.stop();
+  // PostgreSQL refuses to drop a database with a subscription.
+  const options = "connect = false, slot_name = NONE";
+  asSuperuser(
+    "vistrel_restore_staged",
+    `CREATE SUBSCRIPTION lasting CONNECTION '' PUBLICATION none WITH (${options})`,
+  );
   await start();
   expect(await storedPhotos()).toEqual(current);
-  await (query.mock.contexts.at(-1) as PostgresServer).query(
-    "ALTER DATABASE vistrel_restore_staged IS_TEMPLATE false",
-  );
+  await stack.stop();
+  asSuperuser("vistrel_restore_staged", "DROP SUBSCRIPTION lasting");
 });
 
 test.each([
@@ -463,6 +465,26 @@ test("an archive that changes its role's password and settings gives no access a
   });
   await stack.restoreDatabase(tampered(withStatement(changePassword + refuseWrites)));
   expect(loaded).toHaveBeenCalledOnce();
+  await stack.restoreDatabase(archive);
+  expect(await storedPhotos()).toEqual(backedUp);
+});
+
+test("an archive that locks its database, or keeps it from being dropped, prevents no later restore", async () => {
+  const query = vi.spyOn(PostgresServer.prototype, "query");
+  await start();
+  const locked = "ALTER DATABASE vistrel_restore_staged CONNECTION LIMIT 0 IS_TEMPLATE true;";
+  await stack.restoreDatabase(tampered(withStatement(locked)));
+  for (const [statement, message] of [
+    [`COMMIT; ${locked} SELECT 1/0;`, "division by zero"],
+    ["REVOKE ALL ON DATABASE vistrel_restore_staged FROM vistrel_restore;", "permission denied"],
+  ] as const)
+    await expect(stack.restoreDatabase(tampered(withStatement(statement)))).rejects.toThrow(message);
+  // Functions that the user has accepted can run later than the statements of the archive.
+  vi.spyOn(DatabaseRestore.prototype, "swap").mockImplementationOnce(async () => {
+    await (query.mock.contexts[0] as PostgresServer).query(locked);
+    throw new Error("Refused");
+  });
+  await expect(stack.restoreDatabase(archive)).rejects.toThrow("Refused");
   await stack.restoreDatabase(archive);
   expect(await storedPhotos()).toEqual(backedUp);
 });

@@ -130,14 +130,14 @@ export class DatabaseRestore {
       await removeFolder(this.#staging).catch(() => {});
       throw error;
     } finally {
-      // The archive may have changed the role's password and settings, and somebody may have logged in with it.
+      // The archive may have changed the role's password, its settings and those of the database, and somebody may have
+      // logged in with that password.
       await this.#postgres.restart();
     }
     const { user } = this.#postgres.credentials;
     await this.#postgres.query(
       `REASSIGN OWNED BY ${RESTORE_ROLE} TO "${user}"; DROP OWNED BY ${RESTORE_ROLE};
-       REVOKE ALL ON DATABASE ${STAGED_DATABASE} FROM PUBLIC;
-       ALTER DATABASE ${STAGED_DATABASE} CONNECTION LIMIT -1 IS_TEMPLATE false`,
+       REVOKE ALL ON DATABASE ${STAGED_DATABASE} FROM PUBLIC`,
       STAGED_DATABASE,
     );
   }
@@ -182,6 +182,8 @@ export class DatabaseRestore {
 
   async #dropStagedDatabase(): Promise<void> {
     await this.#endSessions(STAGED_DATABASE);
+    // PostgreSQL keeps templates. After an interrupted deletion it refuses this change, but not another deletion.
+    await this.#postgres.query(`ALTER DATABASE ${STAGED_DATABASE} IS_TEMPLATE false`).catch(() => {});
     await this.#postgres.runClient("dropdb", [STAGED_DATABASE]);
   }
 

@@ -3,7 +3,8 @@
 // single-user mode only. It opens a database only to take it over, and calls nothing there that the database defines.
 //
 // A role can always change its own password, with which another user of this computer could log in. So an archive is
-// loaded by a role that can reach no other database, and every start sets all passwords and settings anew.
+// loaded by a role that can reach no other database, and every start sets all passwords and settings anew, including
+// those of the databases.
 import type { PostgresCredentials } from "./credentials.ts";
 
 export const SUPERUSER = "vistrel_superuser";
@@ -38,6 +39,9 @@ export const prepareRoles = ({ user, password, restorePassword }: PostgresCreden
        END LOOP;
      END $$`,
     "DELETE FROM pg_db_role_setting",
+    // An owner can lock everybody out of a database, and keep it from being dropped.
+    `UPDATE pg_database SET datallowconn = true, datconnlimit = -1, datistemplate = false
+     WHERE oid >= ${FIRST_USER_OBJECT} AND datconnlimit <> ${DELETION_INTERRUPTED}`,
     `ALTER ROLE "${user}" PASSWORD '${password}'`,
     `ALTER ROLE ${RESTORE_ROLE} PASSWORD '${restorePassword}'`,
     "ALTER ROLE CURRENT_USER PASSWORD NULL",

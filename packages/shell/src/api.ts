@@ -303,6 +303,7 @@ export interface Dialogs {
   /** Null when the user cancelled. */
   openFile(picker: FilePicker): Promise<string | null>;
   openFolder(picker: FilePicker): Promise<string | null>;
+  /** A missing folder of `startPath` is created, and removed again if the user chooses another one or cancels. */
   saveFile(picker: FilePicker): Promise<string | null>;
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
@@ -26,6 +26,25 @@ test("scripted answers are used in order, and later dialogs are cancelled", asyn
   expect(await dialogs.message(BOX)).toBe(1);
   expect(await dialogs.message(BOX)).toBe(1);
   expect(await dialogs.openFile({})).toBeNull();
+});
+
+test.each([
+  ["the proposed file", "data/backups/new.zip", ["data", "data/backups"]],
+  ["another folder", "new.zip", []],
+  ["nothing", null, []],
+])("a proposed folder that is missing exists while the user chooses %s", async (_, choice, left) => {
+  const startPath = join(folder, "data/backups/new.zip");
+  const ask = vi.fn(async () => {
+    expect(await readdir(join(folder, "data"))).toEqual(["backups"]);
+    return choice && join(folder, choice);
+  });
+  await new ShellDialogs("de", ask, null).saveFile({ startPath });
+  expect(ask).toHaveBeenCalledWith(
+    { kind: "save-file", picker: { startPath, title: "Speichern" } },
+    expect.anything(),
+    undefined,
+  );
+  expect(await readdir(folder, { recursive: true })).toEqual(left);
 });
 
 describe("in a dialog window", () => {

@@ -1,5 +1,7 @@
+import { dirname, resolve } from "node:path";
 import type { Dialogs, FilePicker, MessageBox, ShellWindow } from "../api.ts";
 import type { Answer, PickerLabels, Question } from "../page/dialog/questions.ts";
+import { createMissingFolder, removeEmptyFolders } from "./folder-view.ts";
 import { labelsFor } from "./labels.ts";
 import type { ScriptedAnswers } from "./scripted-answers.ts";
 
@@ -43,8 +45,15 @@ export class ShellDialogs implements Dialogs {
     return this.#pick("open-folder", picker);
   }
 
-  saveFile(picker: FilePicker): Promise<string | null> {
-    return this.#pick("save-file", picker);
+  async saveFile(picker: FilePicker): Promise<string | null> {
+    const titled = { title: labelsFor(this.#language()).save, ...picker };
+    if (!picker.startPath) return this.#pick("save-file", titled);
+    // Without the proposed folder, the picker would start in a parent that may be meant for other data.
+    const folder = dirname(resolve(picker.startPath));
+    const created = await createMissingFolder(folder);
+    const path = await this.#pick("save-file", titled);
+    if (created && (!path || dirname(path) !== folder)) await removeEmptyFolders(folder, created);
+    return path;
   }
 
   async #pick(

@@ -1,4 +1,4 @@
-import { mkdir, readdir, stat } from "node:fs/promises";
+import { mkdir, readdir, rmdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, parse, resolve } from "node:path";
 import type { FileQuestion, FolderView } from "../page/dialog/questions.ts";
@@ -10,6 +10,20 @@ export async function startFolder(startPath: string | undefined, saving: boolean
   if (saving && !(await isFolder(folder))) folder = dirname(folder);
   while (!(await isFolder(folder)) && dirname(folder) !== folder) folder = dirname(folder);
   return folder;
+}
+
+/** Resolves to the topmost folder that had to be created; undefined if none was or could be. */
+export function createMissingFolder(path: string): Promise<string | undefined> {
+  return mkdir(path, { recursive: true }).catch(() => undefined);
+}
+
+/** Removes the folder and its parents up to `topmost`, but nothing that has content. */
+export async function removeEmptyFolders(folder: string, topmost: string): Promise<void> {
+  try {
+    for (let path = folder; path.startsWith(topmost); path = dirname(path)) await rmdir(path);
+  } catch {
+    // The user has created something in this folder.
+  }
 }
 
 /** Lists a folder for the picker: subfolders first, hidden entries omitted. */

@@ -37,6 +37,18 @@ export function flushFolderSync(path: string): void {
   syncDisk.flushFolder(path);
 }
 
+/** Deletes what this process's writes to the file left when their thread was ended. Never fails. */
+export function removeUnfinishedWrites(targetPath: string): void {
+  const folder = dirname(targetPath);
+  try {
+    for (const name of fs.readdirSync(folder))
+      if (name.startsWith(siblingPrefix(targetPath)) && name.endsWith(".tmp"))
+        syncDisk.remove(join(folder, name));
+  } catch {
+    // The drive may have been removed.
+  }
+}
+
 /** Deletes a file for good: a power cut does not bring it back. Ignores a missing file. */
 export async function removeFile(path: string): Promise<void> {
   try {
@@ -196,8 +208,10 @@ const foldersCanBeFlushed = process.platform !== "win32";
 
 function siblingOf(path: string, suffix: "tmp" | "bak"): string {
   const random = Math.random().toString(16).slice(2);
-  return join(dirname(path), `.${basename(path)}.${process.pid}.${Date.now()}.${random}.${suffix}`);
+  return join(dirname(path), `${siblingPrefix(path)}${Date.now()}.${random}.${suffix}`);
 }
+
+const siblingPrefix = (path: string) => `.${basename(path)}.${process.pid}.`;
 
 /** The new file keeps the permissions of the file that it replaces. */
 function modeOf(path: string): number | undefined {

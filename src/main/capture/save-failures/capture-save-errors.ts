@@ -10,6 +10,9 @@ type CaptureSaveErrorKind =
   | "network-unavailable"
   | "unknown";
 
+/** Not a code of the system, which reports nothing while it waits for a disk. */
+export const DISK_NOT_RESPONDING = "DISK_NOT_RESPONDING";
+
 // The order decides between several codes named in one message.
 const ERROR_KIND_BY_CODE = new Map<string, CaptureSaveErrorKind>([
   ["ENOSPC", "disk-full"],
@@ -28,6 +31,7 @@ const ERROR_KIND_BY_CODE = new Map<string, CaptureSaveErrorKind>([
   ["ENODEV", "device-unavailable"],
   ["EBUSY", "device-unavailable"],
   ["ENXIO", "device-unavailable"],
+  [DISK_NOT_RESPONDING, "device-unavailable"],
   ["ENETDOWN", "network-unavailable"],
   ["ENETUNREACH", "network-unavailable"],
   ["EHOSTUNREACH", "network-unavailable"],

@@ -15,6 +15,13 @@ export interface CaptureJob {
   payload: CaptureMetadata;
 }
 
+/** Sent before the worker writes a photo. A disk that does not respond then blocks the whole thread. */
+export interface CaptureWriteStarted {
+  type: "write-started";
+  id: number;
+  targetPath: string;
+}
+
 export type CaptureJobResult = { id: number } & (
   | { ok: true; capture: CaptureRecord }
   | { ok: false; error: string; errorCode: string; errorPath: string; errorSyscall: string }

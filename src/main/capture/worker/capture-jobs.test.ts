@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -7,6 +7,7 @@ import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { readExifCaptureMetadata } from "../metadata/exif-utils.ts";
 import type { RawCaptureFrame } from "../photo/capture-frame.ts";
+import { classifyCaptureSaveError } from "../save-failures/capture-save-errors.ts";
 import type { CaptureJob } from "./capture-job.ts";
 import { CAPTURE_JOB_TIMEOUT_MS, CaptureJobs } from "./capture-jobs.ts";
 
@@ -128,6 +129,27 @@ test("a thread that does not answer is ended with all of its photos", async () =
   await expect(first).rejects.toThrow(message);
   await expect(second).rejects.toThrow(message);
   await ended;
+});
+
+test("a disk that does not respond is named as the reason, and its unfinished file is deleted", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const started = jobsWithThread(`${LISTEN} parentPort.on("message", ({ id, outputDirectory }) => {
+    parentPort.postMessage({ type: "write-started", id, targetPath: outputDirectory + "/photo.jpeg" });
+    require("node:fs").writeFileSync(outputDirectory + "/.photo.jpeg." + process.pid + ".1.tmp", "");
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+  })`);
+  const photo = jobs.runCaptureJob(job(), []);
+  const failure = photo.catch(classifyCaptureSaveError);
+  await expect.poll(() => readdirSync(folder)).toHaveLength(1);
+  vi.advanceTimersByTime(CAPTURE_JOB_TIMEOUT_MS);
+  expect(await failure).toBe("device-unavailable");
+  await expect.poll(() => readdirSync(folder)).toEqual([]);
+
+  const next = jobs.runCaptureJob(job(), []);
+  const messages = vi.fn();
+  started[1]!.on("message", messages);
+  const { path } = await next;
+  expect(messages).toHaveBeenCalledWith({ type: "write-started", id: 2, targetPath: path });
 });
 
 test("a photo saved while the main thread was stalled does not time out", async () => {

@@ -7,9 +7,11 @@ import {
 } from "@quillon/framekit";
 import type { CaptureRecord } from "../../../shared/contract/index.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { removeUnfinishedWrites } from "../../foundation/atomic-file.ts";
 import { builtFile } from "../../foundation/built-file.ts";
 import { captureSentryException } from "../../foundation/sentry-service.ts";
-import type { CaptureJob, CaptureJobResult } from "./capture-job.ts";
+import { DISK_NOT_RESPONDING } from "../save-failures/capture-save-errors.ts";
+import type { CaptureJob, CaptureJobResult, CaptureWriteStarted } from "./capture-job.ts";
 import { terminateWorker } from "./terminate-worker.ts";
 
 export const CAPTURE_JOB_TIMEOUT_MS = 30_000;
@@ -23,6 +25,8 @@ interface PendingJob {
   timer: NodeJS.Timeout;
 }
 
+type WorkerMessage = CaptureJobResult | CaptureWriteStarted | JpegEncodeRequest;
+
 type EncodeJpeg = (pixels: Uint8Array, width: number, height: number, quality: number) => Promise<Uint8Array>;
 
 /** Hands photos to the capture thread, and starts a new thread after one has failed. */
@@ -32,6 +36,7 @@ export class CaptureJobs {
   readonly #capturePending = new Map<number, PendingJob>();
   /** Workers that were terminated on purpose: their exit is not an error. */
   readonly #expectedCaptureWorkerExits = new WeakSet<Worker>();
+  readonly #lastWrites = new WeakMap<Worker, CaptureWriteStarted>();
   readonly #encode: EncodeJpeg;
   readonly #startWorker: () => Worker;
 
@@ -49,7 +54,7 @@ export class CaptureJobs {
     const worker = this.#startWorker();
     this.#captureWorker = worker;
     // Each handler knows its own thread, so a late event of an old one cannot touch the jobs of the next.
-    worker.on("message", (message: CaptureJobResult | JpegEncodeRequest) => this.#onMessage(worker, message));
+    worker.on("message", (message: WorkerMessage) => this.#onMessage(worker, message));
     worker.on("error", (error) => this.#failed(worker, error));
     worker.on("exit", (code) => this.#ended(worker, code));
     return worker;
@@ -79,7 +84,11 @@ export class CaptureJobs {
     if (worker) await this.#end(worker);
   }
 
-  #onMessage(worker: Worker, message: CaptureJobResult | JpegEncodeRequest): void {
+  #onMessage(worker: Worker, message: WorkerMessage): void {
+    if ("type" in message && message.type === "write-started") {
+      this.#lastWrites.set(worker, message);
+      return;
+    }
     if (this.#capturePending.get(message.id)?.worker !== worker) return;
     if ("type" in message) {
       void fulfillCaptureWorkerJpegEncode(worker, message, this.#encode, (error) =>
@@ -111,14 +120,20 @@ export class CaptureJobs {
       captureSentryException(error, { scope: "camera:capture-worker-exit", extra: { code } });
     }
     if (worker === this.#captureWorker) this.#captureWorker = null;
+    // A thread that a disk has blocked ends only when the disk responds again.
+    const write = this.#lastWrites.get(worker);
+    if (write) removeUnfinishedWrites(write.targetPath);
   }
 
   /** A hung worker will not finish its other jobs either, so all of them fail. */
   #timedOut(worker: Worker): void {
-    this.#rejectCaptureJobsForWorker(
-      worker,
-      new Error("Photo processing timed out. Please retry the capture."),
-    );
+    const error: NodeJS.ErrnoException = new Error("Photo processing timed out. Please retry the capture.");
+    const write = this.#lastWrites.get(worker);
+    if (write && this.#capturePending.has(write.id)) {
+      error.code = DISK_NOT_RESPONDING;
+      error.path = write.targetPath;
+    }
+    this.#rejectCaptureJobsForWorker(worker, error);
     if (worker === this.#captureWorker) void this.#end(worker);
   }
 

@@ -7,7 +7,12 @@ import {
   type JpegEncodeResult,
 } from "@quillon/framekit";
 import { freeBuffers } from "../../foundation/free-buffers.ts";
-import { type CaptureJob, type CaptureJobResult, JPEG_QUALITY } from "./capture-job.ts";
+import {
+  type CaptureJob,
+  type CaptureJobResult,
+  type CaptureWriteStarted,
+  JPEG_QUALITY,
+} from "./capture-job.ts";
 import { processCapture } from "./process-capture.ts";
 
 if (isMainThread || !parentPort) throw new Error("capture-worker must run in worker thread");
@@ -31,6 +36,8 @@ async function answer(job: CaptureJob): Promise<void> {
       job,
       (bgra, width, height) => encodeJpeg(job.id, bgra, width, height),
       sparePixels,
+      (targetPath) =>
+        port.postMessage({ type: "write-started", id: job.id, targetPath } satisfies CaptureWriteStarted),
     );
     result = { id: job.id, ok: true, capture };
   } catch (error) {

@@ -18,12 +18,13 @@ export type EncodeJpeg = (bgra: Uint8Array, width: number, height: number) => Pr
 
 /**
  * Turns a burst into one photo on the disk. The record is returned only once the file is safe there.
- * `spare` is a buffer that may be overwritten with the pixels for `encodeJpeg`.
+ * `spare` is a buffer that may be overwritten with the pixels for `encodeJpeg`. `beforeWrite` receives the file's path.
  */
 export async function processCapture(
   job: CaptureJob,
   encodeJpeg: EncodeJpeg,
   spare?: Uint8Array<ArrayBuffer>,
+  beforeWrite = (_targetPath: string) => {},
 ): Promise<CaptureRecord> {
   const candidates = job.candidates.filter(({ frame, scoringFrame }) => frame.data && scoringFrame.data);
   if (candidates.length === 0 || !job.outputDirectory || !job.payload)
@@ -54,6 +55,7 @@ export async function processCapture(
     imageFileName({ ...metadata, timestamp: capturedAt }),
     metadata.captureUuid,
   );
+  beforeWrite(targetPath);
   atomicWriteFileSync(targetPath, jpeg);
   return {
     id: `${targetPath}:${capturedAt.getTime()}`,

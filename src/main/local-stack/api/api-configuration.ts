@@ -117,5 +117,7 @@ export function buildApiEnvironment(settings: ApiSettings): Record<string, strin
     ORBELLE_DISABLE_FILE_LOGGING: "true",
     ORBELLE_STDIN_CONTROL: "true",
     ...(process.platform === "win32" && SystemRoot && { SystemRoot }),
+    // Java encodes file names by the locale, and would not find the photos below a folder such as "Müller".
+    ...(process.platform === "linux" && { LC_ALL: "C.UTF-8" }),
   };
 }

@@ -148,6 +148,13 @@ test("another program gets no request after the API ended", async () => {
   await expect(networkFetch(url)).rejects.toThrow("fetch failed");
 });
 
+test.runIf(process.platform === "linux")("the API has a UTF-8 locale for its file names", async () => {
+  const charmap = `require("node:child_process").execFileSync("locale", ["charmap"])`;
+  const api = await startProgram(SERVER.replace("end()", `end(${charmap})`));
+  expect(await (await networkFetch(`http://127.0.0.1:${api.port}/`)).text()).toBe("UTF-8\n");
+  await api.stop();
+});
+
 test.runIf(process.getuid?.() === 0)(
   "another user who has taken the port gets no request, and the API another port",
   async () => {

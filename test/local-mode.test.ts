@@ -33,7 +33,8 @@ const CONFIRM_INCOMPLETE_BACKUP = { button: 0 };
 const CANCEL_INCOMPLETE_BACKUP = { button: 1 };
 const START_ERROR_PAGE = /^data:.*btn-retry/;
 
-const home = mkdtempSync(join(tmpdir(), "vistrel-local-"));
+/** The program is started without a locale, and must cope with the umlaut all the same. */
+const home = mkdtempSync(join(tmpdir(), "vistrel-Müller-"));
 const storage = join(home, "clinic data");
 const otherStorage = join(home, "other data");
 const lock = join(storage, ".vistrel.lock");

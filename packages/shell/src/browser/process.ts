@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
+import { utf8Environment } from "../utf8-environment.ts";
 import { BrowserConnection } from "./connection.ts";
 import { removeLock } from "./profile.ts";
 
@@ -112,7 +113,7 @@ export class BrowserProcess {
     if (process.getuid?.() === 0) switches.push("--no-sandbox");
 
     const env = {
-      ...process.env,
+      ...utf8Environment(),
       // By default, crash dumps would go to the folder of the user's own browser.
       BREAKPAD_DUMP_LOCATION: join(options.profile, "Crash Reports"),
       // On Linux, a new window has the GTK theme's background until the browser paints it.

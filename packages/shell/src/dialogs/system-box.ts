@@ -1,5 +1,6 @@
 // A native error dialog, for when the browser is missing or cannot start.
 import { spawn } from "node:child_process";
+import { utf8Environment } from "../utf8-environment.ts";
 
 function commands(title: string, message: string): string[][] {
   if (process.platform === "darwin") {
@@ -22,7 +23,7 @@ function commands(title: string, message: string): string[][] {
 export async function showSystemBox(title: string, message: string): Promise<void> {
   for (const [command, ...args] of commands(title, message)) {
     const shown = await new Promise<boolean>((resolve) => {
-      const env = { ...process.env, BOX_TITLE: title, BOX_MESSAGE: message };
+      const env = { ...utf8Environment(), BOX_TITLE: title, BOX_MESSAGE: message };
       const child = spawn(command!, args, { stdio: "ignore", env });
       child.once("error", () => resolve(false));
       child.once("exit", () => resolve(true));

@@ -36,7 +36,8 @@ export class CaptureJobs {
   readonly #capturePending = new Map<number, PendingJob>();
   /** Workers that were terminated on purpose: their exit is not an error. */
   readonly #expectedCaptureWorkerExits = new WeakSet<Worker>();
-  readonly #lastWrites = new WeakMap<Worker, CaptureWriteStarted>();
+  /** The file that each worker is writing. */
+  readonly #writes = new WeakMap<Worker, CaptureWriteStarted>();
   readonly #encode: EncodeJpeg;
   readonly #startWorker: () => Worker;
 
@@ -86,9 +87,10 @@ export class CaptureJobs {
 
   #onMessage(worker: Worker, message: WorkerMessage): void {
     if ("type" in message && message.type === "write-started") {
-      this.#lastWrites.set(worker, message);
+      this.#writes.set(worker, message);
       return;
     }
+    if (!("type" in message)) this.#writes.delete(worker);
     if (this.#capturePending.get(message.id)?.worker !== worker) return;
     if ("type" in message) {
       void fulfillCaptureWorkerJpegEncode(worker, message, this.#encode, (error) =>
@@ -121,15 +123,15 @@ export class CaptureJobs {
     }
     if (worker === this.#captureWorker) this.#captureWorker = null;
     // A thread that a disk has blocked ends only when the disk responds again.
-    const write = this.#lastWrites.get(worker);
+    const write = this.#writes.get(worker);
     if (write) removeUnfinishedWrites(write.targetPath);
   }
 
   /** A hung worker will not finish its other jobs either, so all of them fail. */
   #timedOut(worker: Worker): void {
     const error: NodeJS.ErrnoException = new Error("Photo processing timed out. Please retry the capture.");
-    const write = this.#lastWrites.get(worker);
-    if (write && this.#capturePending.has(write.id)) {
+    const write = this.#writes.get(worker);
+    if (write) {
       error.code = DISK_NOT_RESPONDING;
       error.path = write.targetPath;
     }

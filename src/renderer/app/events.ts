@@ -25,6 +25,7 @@ import { registerSettingsEvents } from "../settings/events.ts";
 import { handleQualityStatus } from "../settings/quality-status.ts";
 import { registerUploadEvents } from "../upload/events.ts";
 import { registerPhotoViewerEvents } from "../viewer/input.ts";
+import { registerDoubleClickEvents } from "./double-click.ts";
 import { registerFocusEvents } from "./focus.ts";
 import { handleAppCommand, handleCaptureShortcutKeyDown } from "./keyboard.ts";
 import { relabelPage } from "./language.ts";
@@ -71,6 +72,7 @@ function registerMainProcessEvents() {
 /** Each folder registers its own controls. Listeners of the same event, such as "keydown", run in this order. */
 export function registerEvents() {
   registerUnhandledErrorEvents();
+  registerDoubleClickEvents();
   registerFocusEvents();
   registerBrandEvents();
   registerDialogEvents();

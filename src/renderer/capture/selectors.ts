@@ -105,11 +105,13 @@ function buildSectorButtons(slots = buildAcquisitionCoachSlots()) {
 
 /** Shows the next photo's position beside the capture button. */
 function renderPositionStamp() {
+  const { selectedFinger, selectedSector } = state;
   for (const finger of dom.positionStamp.querySelectorAll<SVGElement>("[data-finger]"))
-    finger.classList.toggle("chosen", finger.dataset.finger === state.selectedFinger);
-  dom.positionStamp.querySelector(".finger")!.textContent = state.selectedFinger;
-  dom.positionStamp.querySelector(".sector")!.textContent =
-    state.selectedSector === "NONE" ? "?" : state.selectedSector;
+    finger.classList.toggle("chosen", finger.dataset.finger === selectedFinger);
+  dom.positionStamp.querySelector(".finger")!.textContent = selectedFinger;
+  dom.positionStamp.querySelector(".sector")!.textContent = selectedSector === "NONE" ? "?" : selectedSector;
+  // A double click takes no second photo at the next position (see app/double-click.ts).
+  dom.captureButton.dataset.position = `${selectedFinger}/${selectedSector}`;
 }
 
 /**

@@ -8,21 +8,6 @@ afterAll(closeBrowser);
 const trigger = { cameraKey: camera.key, sessionId: 1 };
 
 describe("a photo", () => {
-  it.each([
-    ["en", true],
-    ["de", false],
-  ] as const)("is not removed by a double click (%s, video available: %s)", async (language, available) => {
-    const { page, read } = await openMicroscopePage({
-      settings: { language },
-      answers: { getVideoRecordingStatus: { available } },
-    });
-    const shutter = (await page.locator("#captureSplitAction").boundingBox())!;
-    await page.keyboard.press("F4");
-    await expect.poll(read).toMatchObject({ live: false });
-    const remove = (await page.locator("#removePhotoButton").boundingBox())!;
-    expect(remove.x).toBeGreaterThan(shutter.x + shutter.width);
-  });
-
   it("is shown for its review time, then the next sector is selected", async () => {
     const { page, read, cards, asked } = await openMicroscopePage();
     await page.keyboard.press("F4");

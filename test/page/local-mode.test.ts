@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from "vitest";
-import { type Answers, bootstrap, closeBrowser, type OpenPage, openPage } from "./open-page.ts";
+import { type Answers, bootstrap, closeBrowser, type OpenPage, openPage, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
 
@@ -22,9 +22,14 @@ const openLocalPage = (answers: Answers) =>
 const payloadsOf = ({ calls }: OpenPage, member: string) =>
   calls.filter((call) => call.member === member).map((call) => call.payload);
 
-async function submitFirstSetup({ page }: OpenPage, password: string, confirmation: string) {
+async function submitFirstSetup(
+  { page }: OpenPage,
+  password: string,
+  confirmation: string,
+  email = "ada@clinic.example",
+) {
   await page.fill("#localFirstSetupName", " Ada ");
-  await page.fill("#localFirstSetupEmail", "ada@clinic.example");
+  await page.fill("#localFirstSetupEmail", email);
   await page.fill("#localFirstSetupPassword", password);
   await page.fill("#localFirstSetupPasswordConfirm", confirmation);
   await page.keyboard.press("Enter");
@@ -47,6 +52,16 @@ test("the first administrator is created only from complete, matching fields", a
     { name: "Ada", email: "ada@clinic.example", password: " secret " },
   ]);
   expect(payloadsOf(opened, "quitApp")).toEqual([]);
+});
+
+test("a wrong e-mail address is reported below its field, in the program's language", async () => {
+  const opened = await openLocalPage({ getLocalSetupStatus: { setupRequired: true } });
+  const italian = { settings: { ...settings, language: "it" }, source: "settings:update" } as const;
+  await opened.emit("onSettingsChanged", italian);
+  await submitFirstSetup(opened, "secret", "secret", "ada");
+  const problem = opened.page.locator("#localFirstSetupEmail + *");
+  expect(await problem.textContent()).toBe("Inserire un indirizzo e-mail valido.");
+  expect(payloadsOf(opened, "createFirstLocalUser")).toEqual([]);
 });
 
 test("a refused setup stays open, and closing the dialog quits", async () => {

@@ -148,12 +148,14 @@ it("starts a timed recording only with a valid duration", async () => {
     await page.locator("#videoDurationLimitInput").fill(value);
     await page.locator("#videoDurationLimitInput").press("Enter");
   };
-  for (const [unit, value] of [
-    ["3600", "169"],
-    ["1", "1.5"],
-    ["1", ""],
+  const problem = page.locator("#videoDurationLimitInput + *");
+  for (const [unit, value, text] of [
+    ["3600", "169", "Enter a whole number from 1 to 168."],
+    ["1", "1.5", "Enter a whole number from 1 to 604800."],
+    ["1", "", ""],
   ] as const) {
     await start(unit, value);
+    expect(await problem.textContent()).toBe(text);
     await page.keyboard.press("Escape");
   }
   await settled();

@@ -1,8 +1,10 @@
 import type { AppSettings } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
+import { checkField } from "../core/field-problem.ts";
 import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
+import { translateWithParams } from "../core/translate.ts";
 
 type MenuKind = "photo" | "video";
 
@@ -64,13 +66,13 @@ export function updateAcquisitionDurationInputMaximum(
   input.max = String(Math.floor(MAX_DURATION_SECONDS / chosenUnit(unitSelect)));
 }
 
-/** Returns whole seconds, or null after showing the field's validation message. */
+/** Returns whole seconds, or null if the field is empty or invalid. */
 export function acquisitionDurationSeconds(
   input: HTMLInputElement,
   unitSelect: HTMLSelectElement,
 ): number | null {
   updateAcquisitionDurationInputMaximum(input, unitSelect);
-  if (!input.reportValidity()) return null;
+  if (!checkField(input, translateWithParams("durationInvalid", "", { max: input.max }))) return null;
   const value = boundedAcquisitionMenuValue(input.value, Number(input.max));
   return value && value * chosenUnit(unitSelect);
 }

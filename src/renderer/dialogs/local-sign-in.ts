@@ -2,6 +2,7 @@
 import type { AuthSession } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { checkField } from "../core/field-problem.ts";
 import { emitPageEvent } from "../core/page-events.ts";
 import { state } from "../core/state.ts";
 import { translate } from "../core/translate.ts";
@@ -14,6 +15,8 @@ const SUCCESS = "success";
 function showFormState(status: HTMLElement, kind: "idle" | "pending" | "failed", text = "") {
   status.textContent = text;
   status.classList.toggle("problem", kind !== "pending");
+  // On a small screen, the form scrolls.
+  status.scrollIntoView({ block: "nearest" });
   for (const button of status.closest("form")!.querySelectorAll("button"))
     button.disabled = kind === "pending";
 }
@@ -35,6 +38,7 @@ export function promptLocalLogin(): Promise<AuthSession | undefined> {
   if (!dialog.open) {
     showFormState(dom.localLoginStatus, "idle");
     email.value = safeString(state.auth.user?.email);
+    email.nextElementSibling!.textContent = "";
     // Escape closes the dialog without changing this value.
     dialog.returnValue = "cancel";
     openDialog(dialog);
@@ -47,6 +51,7 @@ export function promptLocalLogin(): Promise<AuthSession | undefined> {
 }
 
 async function submitLocalLogin() {
+  if (!checkField(dom.localLoginEmail, translate("emailInvalid"))) return;
   const status = dom.localLoginStatus;
   const email = dom.localLoginEmail.value.trim();
   const password = dom.localLoginPassword.value;
@@ -89,6 +94,7 @@ function clearFirstSetupPasswords() {
 }
 
 async function submitLocalFirstSetupFromUi() {
+  if (!checkField(dom.localFirstSetupEmail, translate("emailInvalid"))) return;
   const status = dom.localFirstSetupStatus;
   const name = dom.localFirstSetupName.value.trim();
   const email = dom.localFirstSetupEmail.value.trim();

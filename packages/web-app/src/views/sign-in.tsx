@@ -36,9 +36,13 @@ function PasswordForm() {
     <Plate icon="lock" title={t("signIn")}>
       <form
         class="sign-in"
+        // The browser's own messages would be in the browser's language.
+        noValidate
         onSubmit={(event) => {
           event.preventDefault();
-          signIn.run(new FormData(event.currentTarget));
+          const missing = event.currentTarget.querySelector<HTMLInputElement>("input:invalid");
+          if (missing) missing.focus();
+          else signIn.run(new FormData(event.currentTarget));
         }}
       >
         <label>

@@ -322,6 +322,22 @@ describe("creating", () => {
     expect((await shown())[1]).toBe("--- No patient ---");
   });
 
+  it("a patient offers a rejected id again, until the dialog closes", async () => {
+    const { page, create, status } = await openDialog();
+    const offered = async () => {
+      await page.getByRole("button", { name: "New Patient" }).click();
+      const text = await page.locator("#textPromptInput").inputValue();
+      await page.keyboard.press("Escape");
+      return text;
+    };
+    await create("New Patient", "RHEU 2026 00417");
+    await expect.poll(status).toMatch(/^Patient ID is invalid/);
+    expect(await offered()).toBe("RHEU 2026 00417");
+    await page.locator("#uploadCancelButton").click();
+    await page.locator("#openUploadDialogButton").click();
+    expect(await offered()).toBe("");
+  });
+
   it("a folder puts the folder inside the chosen one, and chooses the new folder", async () => {
     const settings = { uploadPreferredFolderByProject: { raynaud: "Baseline" } };
     const { page, create, answers, folders, asked, stored } = await openDialog({ settings });

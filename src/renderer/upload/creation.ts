@@ -14,7 +14,12 @@ import { askToConfirm, promptText } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { refreshUploadAvailability } from "./controls.ts";
 import { renderPatientSelect, renderProjectSelect } from "./destination-selects.ts";
-import { cloudBootstrapGeneration, currentOrganization, selectedOrganizationId } from "./dialog-state.ts";
+import {
+  cloudBootstrapGeneration,
+  currentOrganization,
+  dialogState,
+  selectedOrganizationId,
+} from "./dialog-state.ts";
 import { refreshFoldersForSelectedProject, selectUploadFolder } from "./folder-tree.ts";
 import { findCreatedPatient } from "./patient-names.ts";
 import { setUploadStatus, showUploadError, showUploadWarning } from "./status.ts";
@@ -48,8 +53,10 @@ async function askForPatientId(): Promise<{ patientId: string | null } | null> {
   const entry = await promptText({
     title: translate("newPatientButton"),
     message: translate(isRequired ? "uploadPromptPatientIdRequired" : "uploadPromptPatientId"),
+    defaultValue: dialogState.typedPatientId,
   });
   if (entry === null) return null;
+  dialogState.typedPatientId = entry;
   const { id, error } = normalizeCustomPatientId(entry, organization);
   if (!error) return { patientId: id };
   showUploadWarning(entry.trim() ? "uploadPatientIdValidationError" : "uploadPatientIdRequired");
@@ -75,6 +82,7 @@ export async function createPatientFlow() {
     if (!response.ok && response.details?.code === "APP_ERROR_PATIENT_EXISTS") await loadCloudBootstrap();
     return response;
   });
+  if (patient) dialogState.typedPatientId = "";
   if (!patient || !(await loadCloudBootstrap())) return;
   selectPatient(findCreatedPatient(state.cloud.patients, patient)?.id);
   setUploadStatus(translate("uploadPatientCreated"));

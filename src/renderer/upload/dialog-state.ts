@@ -8,6 +8,8 @@ export const dialogState = {
   uploadDialogBusy: false,
   /** URL of the submission that received the photos; set from the end of an upload until the dialog closes. */
   completedUploadUrl: null as string | null,
+  /** Offered again until the patient is created or the dialog closes. */
+  typedPatientId: "",
   uploadDialogOpening: false,
   cloudBootstrapLoading: false,
   cloudFoldersLoading: false,

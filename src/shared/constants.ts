@@ -7,6 +7,16 @@ export type FingerType = (typeof FINGER_TYPES)[number];
 export const FINGER_SECTORS = ["NONE", "ABCD", "A", "B", "C", "D"] as const;
 export type FingerSector = (typeof FINGER_SECTORS)[number];
 
+/** In the order of the settings dialog. The compiler asks for the texts of a new language. */
+export const LANGUAGES = [
+  { code: "en", name: "English" },
+  { code: "es", name: "Español" },
+  { code: "it", name: "Italiano" },
+  { code: "de", name: "Deutsch" },
+  { code: "sk", name: "Slovenčina" },
+] as const;
+export type LanguageCode = (typeof LANGUAGES)[number]["code"];
+
 export const CAMERA_TYPE = {
   GENERIC: "GENERIC",
   DINO_LITE: "DINO_LITE",

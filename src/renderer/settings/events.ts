@@ -1,3 +1,4 @@
+import { LANGUAGES } from "../../shared/constants.ts";
 import { dom } from "../core/dom.ts";
 import { openSupportMail } from "../core/outside-links.ts";
 import { chooseDefaultSessionFolderFromUi, restoreDefaultSessionFolderFromUi } from "./default-folder.ts";
@@ -14,6 +15,8 @@ import {
 } from "./settings-dialog.ts";
 
 export function registerSettingsEvents() {
+  const languages = LANGUAGES.map(({ code, name }) => Object.assign(new Option(name, code), { lang: code }));
+  dom.settingLanguage.replaceChildren(...languages);
   dom.openSettingsButton.addEventListener("click", showSettingsDialog);
   dom.cloudLoadProxySettingsButton.addEventListener("click", openProxySettingsFromCloudError);
   dom.settingSaveButton.addEventListener("click", () => void saveSettingsFromUi());

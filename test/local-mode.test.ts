@@ -207,7 +207,7 @@ test("no photo is lost when all is killed and the next start uses another storag
 
   await startWith({ config: { ...config, localStorageDataDir: otherStorage } });
   await createFirstAdmin(program.page);
-  await expect.poll(program.log).toContain("Kept a photo that was taken for another");
+  await expect.poll(program.log).toContain('not stored yet {"waitingElsewhere":1}');
 
   await start(CONTINUE_WITH_STALE_LOCK);
   const { email, password } = ADMIN;

@@ -13,6 +13,7 @@ const shell = createShell({
   version: manifest.version,
   applicationFolder,
   origin: APP_ORIGIN,
+  // On the site of local mode's web application.
   browserOrigin: "https://app.vistrel.localhost",
   icon: resolveAppIconPath(applicationFolder),
   font: ["400", "600"].flatMap((weight) =>

@@ -1,7 +1,7 @@
 /** Translates URLs between the application origin and its https alias in the browser. Other URLs are unchanged. */
 export class Addresses {
   readonly origin: string;
-  readonly browserOrigin: string;
+  browserOrigin: string;
 
   constructor(origin: string, browserOrigin: string) {
     this.origin = origin;
@@ -14,13 +14,6 @@ export class Addresses {
 
   fromBrowser(address: string): string {
     return swap(address, this.browserOrigin, this.origin);
-  }
-
-  /** Whether the URL belongs to the same site as the application's pages: the host without its first label. */
-  isSameSite(address: string): boolean {
-    const { protocol, hostname } = new URL(this.browserOrigin);
-    const url = new URL(address);
-    return url.protocol === protocol && url.hostname.endsWith(hostname.slice(hostname.indexOf(".")));
   }
 
   isOwn(address: string): boolean {

@@ -17,7 +17,8 @@ export interface ShellOptions {
   origin: string;
   /**
    * The application origin as the browser sees it, such as "https://app.vistrel.localhost". The browser does not
-   * load pages from a custom scheme, so the shell translates every URL. No server listens on this origin.
+   * load pages from a custom scheme, so the shell translates every URL. No server listens on this origin, and no
+   * request for it leaves the program.
    */
   browserOrigin: string;
   /** Path of the dialogs' PNG icon. A page sets its own favicon. */
@@ -79,13 +80,19 @@ export interface Shell extends EventEmitter<ShellEvents> {
   /** Must be called before `claimInstance` and `start`. */
   setUserDataFolder(path: string): void;
   /**
+   * Replaces `ShellOptions.browserOrigin`. Must be called before `start` and `Network.serve`. A guest on the same site
+   * (scheme and registrable domain) keeps its cookies as in a window of its own; any other counts as a third party.
+   */
+  setBrowserOrigin(origin: string): void;
+  /**
    * Acquires the single-instance lock of the user-data folder. Resolves to false if another instance holds the
    * lock; that instance then receives this command line as "second-instance".
    */
   claimInstance(): Promise<boolean>;
   /**
    * Must be called before `openWindow`. Rejects with a `MissingBrowserError` if no browser is installed.
-   * Guests can load `trustedHttpOrigins`, such as "http://host:8080"; other http sites only from loopback.
+   * Guests can load `trustedHttpOrigins`, such as "http://host:8080"; other http sites only from loopback, or if
+   * `browserOrigin` is an http one, too.
    */
   start(trustedHttpOrigins?: string[]): Promise<void>;
   /** Runtime versions. `browser` is empty until the first window is open. */
@@ -148,11 +155,6 @@ export interface GuestOptions {
    * better start: a failure of an iframe's first load cannot be reported.
    */
   admits(address: string): boolean;
-  /**
-   * Whether the guest keeps the cookies of this URL's host as it would in a window of its own. By default, it keeps only
-   * those with SameSite=None, because it is an iframe of another site.
-   */
-  keepsCookiesOf?(address: string): boolean;
   /** Preload script, run in every frame of a guest before the site's scripts; built on `@vistrel/shell/page`. */
   bridge: string;
   userAgent?: string;
@@ -223,8 +225,8 @@ export interface ContentsEvents {
   "load-failed": [address: string, error: NetworkError];
   /** The guest tried to open a new window, which the shell blocked. */
   popup: [address: string];
-  /** A response from a host that `keepsCookiesOf` names has set cookies. The lines are those of its Set-Cookie headers. */
-  "cookies-set": [lines: string[]];
+  /** A response from this host, with its port, had these Set-Cookie headers. Those that workers receive are missing. */
+  "cookies-set": [host: string, lines: string[]];
   /** "browser-backward", "browser-forward" or "developer-tools". */
   command: [name: string];
 }
@@ -372,7 +374,6 @@ export interface CookieChange {
 export interface Cookies {
   /** The cookies that a request to this URL would carry. */
   get(address: string): Promise<StoredCookie[]>;
-  /** A guest gets the cookie whatever its `sameSite`. A page of another site that is nested in the guest does not. */
   set(address: string, cookie: Cookie): Promise<void>;
   /** Removes every cookie of this name that the URL's host can receive, also those of its parent domains. */
   remove(address: string, name: string): Promise<void>;

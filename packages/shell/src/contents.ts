@@ -21,8 +21,6 @@ export interface ContentsDependencies {
   /** Called for each message from the page, with its sender and a function that sends the response. */
   receive(sender: Sender, message: FromPage, answer: (message: ToPage) => void): void;
   openDevTools(targetId: string): void;
-  /** Stores a cookie that the browser has ignored because its site is in an iframe. */
-  keepCookie(address: string, cookie: Protocol.Network.Cookie): void;
 }
 
 const toBase64 = (bytes: Uint8Array) =>

@@ -4,19 +4,12 @@ import type { ProtocolSession } from "./browser/connection.ts";
 
 const POLL_MS = 1000;
 
-/**
- * In an iframe of another site, the browser ignores any cookie without SameSite=None. A cookie that is stricter is
- * therefore stored with these attributes. The priority, which sites hardly ever set, marks it as such.
- */
-const RELAXED = { sameSite: "None", secure: true, priority: "High" } as const;
-
 type Listener = (change: CookieChange) => void;
 type Snapshot = Map<string, Protocol.Network.Cookie>;
 
 /** The DevTools protocol has no event for cookie changes, so `watch` compares snapshots of the store. */
 export class CookieStore implements Cookies {
   readonly #anyPage: () => Promise<ProtocolSession>;
-  readonly #isSameSite: (address: string) => boolean;
   readonly #listeners = new Set<Listener>();
   #snapshot: Snapshot | null = null;
   #timer: NodeJS.Timeout | undefined;
@@ -24,13 +17,9 @@ export class CookieStore implements Cookies {
   #queue: Promise<unknown> = Promise.resolve();
   #comparisonQueued = false;
 
-  /**
-   * The commands go to a page, because the browser session cannot look up cookies by URL. `isSameSite` compares a URL
-   * with the application's pages.
-   */
-  constructor(anyPage: () => Promise<ProtocolSession>, isSameSite: (address: string) => boolean) {
+  /** The commands go to a page, because the browser session cannot look up cookies by URL. */
+  constructor(anyPage: () => Promise<ProtocolSession>) {
     this.#anyPage = anyPage;
-    this.#isSameSite = isSameSite;
   }
 
   get(address: string): Promise<StoredCookie[]> {
@@ -39,37 +28,9 @@ export class CookieStore implements Cookies {
     );
   }
 
-  /** The Cookie header of a request that another site starts. */
-  async crossSiteHeader(address: string): Promise<string> {
-    const { cookies } = await this.#enqueue((page) => page.send("Network.getCookies", { urls: [address] }));
-    return cookies
-      .filter(({ priority }) => priority !== RELAXED.priority)
-      .map(({ name, value }) => `${name}=${value}`)
-      .join("; ");
-  }
-
-  /** Stores or removes a response's cookie that the browser has ignored. `watch` reports the change. */
-  keep(address: string, cookie: Protocol.Network.Cookie): void {
-    const { name, value, domain, path, session, httpOnly } = cookie;
-    // Max-Age=0 is reported as a negative time, which the command takes for none.
-    const expires = session ? undefined : Math.max(cookie.expires, 1);
-    this.#enqueue(async (page) => {
-      await page.send("Network.setCookie", {
-        ...{ name, value, path, expires, httpOnly, url: address, ...RELAXED },
-        // Without this attribute, the cookie belongs to the URL's host alone.
-        ...(domain.startsWith(".") && { domain }),
-      });
-      await this.#compare(page);
-    }).catch(() => {
-      // The browser has closed.
-    });
-  }
-
   set(address: string, cookie: Cookie): Promise<void> {
     return this.#write(cookie.name, async (page) => {
-      const isSent = cookie.sameSite === "None" || this.#isSameSite(address);
-      const attributes = { ...cookie, ...(!isSent && RELAXED) };
-      const { success } = await page.send("Network.setCookie", { url: address, ...attributes });
+      const { success } = await page.send("Network.setCookie", { url: address, ...cookie });
       if (!success) throw new Error(`The browser rejected the cookie "${cookie.name}"`);
     });
   }
@@ -96,11 +57,6 @@ export class CookieStore implements Cookies {
       this.#timer = undefined;
       this.#snapshot = null;
     };
-  }
-
-  /** Resolves when the calls so far are done. */
-  async settled(): Promise<void> {
-    await this.#queue;
   }
 
   /** Looks for changes now, without waiting for the timer. */

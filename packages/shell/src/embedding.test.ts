@@ -11,12 +11,12 @@ const SITE = "http://app.clinic.test:8080";
 /** Another host of the same site. */
 const NEIGHBOUR_SITE = "http://shop.clinic.test:8080";
 const FOREIGN_SITE = "http://viewer.test:8080";
+const PAGE_ORIGIN = "http://desktop.app.clinic.test";
 const [APP, NEIGHBOUR, FOREIGN] = [SITE, NEIGHBOUR_SITE, FOREIGN_SITE].map((site) => new URL(site).host);
 
 const PAGE_HEADERS = {
   "Content-Type": "text/html",
   "Cross-Origin-Opener-Policy": "same-origin",
-  "Cross-Origin-Embedder-Policy": "require-corp",
 };
 
 type Respond = (request: IncomingMessage) => { headers?: OutgoingHttpHeaders; body?: string };
@@ -33,7 +33,7 @@ beforeAll(async () => {
     response.writeHead(200, { "Content-Type": "text/html", ...headers }).end(body);
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
-  running = await startTestShell(undefined, [SITE, NEIGHBOUR_SITE, FOREIGN_SITE]);
+  running = await startTestShell(undefined, [SITE, NEIGHBOUR_SITE, FOREIGN_SITE], PAGE_ORIGIN);
   const proxyRules = `127.0.0.1:${(server.address() as AddressInfo).port}`;
   running.shell.network.proxy.configure({ mode: "fixed_servers", proxyRules, proxyBypassRules: "" });
   running.shell.network.serve(HOME, () => new Response("<!doctype html>", { headers: PAGE_HEADERS }));
@@ -44,9 +44,7 @@ afterAll(async () => {
 });
 
 async function openGuest(address: string): Promise<Guest> {
-  const keepsCookiesOf = (url: string) => new URL(url).host === APP;
-  const guests = { bridge: running.bridge, admits: () => false, keepsCookiesOf };
-  const window = await running.openPage({ guests });
+  const window = await running.openPage({ guests: { bridge: running.bridge, admits: () => false } });
   const arrived = once(window.contents, "guest") as Promise<[Guest]>;
   await evaluate(
     window,
@@ -104,7 +102,7 @@ test.each(["a web site", "a served host"])("a worker of %s starts", async (kind)
   expect(await started).toBe("started");
 });
 
-test("a site keeps its own cookies with their meaning, and the browser's rules hold for all others", async () => {
+test("a site on the page's site keeps its cookies as in a window of its own", async () => {
   const cookies = [
     "id=1; HttpOnly; SameSite=Strict",
     "csrf=2; Path=/api",
@@ -116,15 +114,11 @@ test("a site keeps its own cookies with their meaning, and the browser's rules h
     [`${APP}/login`]: () => ({ headers: { "Set-Cookie": cookies } }),
     [`${APP}/logout`]: () => ({ headers: { "Set-Cookie": cookies.map((line) => `${line}; Max-Age=0`) } }),
     [`${APP}/api/me`]: echo,
-    [`${NEIGHBOUR}/login`]: () => ({
-      headers: { ...allowed, "Set-Cookie": "id=stolen; Domain=clinic.test" },
-    }),
     [`${NEIGHBOUR}/me`]: echo,
   };
   const guest = await openGuest(`${SITE}/`);
   const result = await guest.run(`(async () => {
     const read = async (url) => (await (await fetch(url, { credentials: "include" })).text()).split("; ").sort().join();
-    await fetch("${NEIGHBOUR_SITE}/login", { credentials: "include" });
     const rounds = [];
     for (let round = 0; round < 5; round++)
       for (const path of ["/login", "/logout"]) {

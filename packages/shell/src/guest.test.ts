@@ -23,7 +23,6 @@ import {
 const PAGE_HEADERS = {
   "Content-Type": "text/html",
   "Cross-Origin-Opener-Policy": "same-origin",
-  "Cross-Origin-Embedder-Policy": "require-corp",
 };
 
 const SANDBOX = "allow-scripts allow-same-origin allow-forms allow-downloads allow-modals";

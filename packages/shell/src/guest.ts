@@ -9,8 +9,6 @@ import { EMPTY_GUEST_URL } from "./page/wire.ts";
 
 const COMMIT_TIMEOUT_MS = 30_000;
 
-const BLOCKED_IN_IFRAME = /SameSite(Strict|Lax|UnspecifiedTreatedAsLax)$/;
-
 const withoutFragment = (address: string) => address.split("#")[0];
 
 /** The document in the guest's top frame. */
@@ -41,8 +39,6 @@ export class GuestContents extends Contents implements Guest {
   /** Emits "commit" when a document commits, or the renderer process ends. */
   readonly #commits = new EventEmitter();
   readonly #deps: ContentsDependencies;
-  /** Ids of the frames that the guest's site has created, whatever they show. */
-  readonly nestedFrames = new Set<string>();
 
   constructor(deps: ContentsDependencies, host: PageContents) {
     super(
@@ -72,11 +68,7 @@ export class GuestContents extends Contents implements Guest {
     const attached = this.attach(session, frameId, bridge);
     this.#reportNavigations(session);
     this.#reportFailures(session);
-    this.#keepCookies(session, options);
-    session.on("Page.frameAttached", ({ frameId }) => this.nestedFrames.add(frameId));
-    session.on("Page.frameDetached", ({ frameId, reason }) => {
-      if (reason === "remove") this.nestedFrames.delete(frameId);
-    });
+    this.#reportCookies(session);
     session.on("Inspector.targetCrashed", () => this.crashed("crashed", null));
     session.once("detached", () => this.destroy());
     if (userAgent) session.post("Emulation.setUserAgentOverride", { userAgent });
@@ -194,26 +186,20 @@ export class GuestContents extends Contents implements Guest {
     session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
   }
 
-  #keepCookies(session: ProtocolSession, { keepsCookiesOf }: GuestOptions): void {
-    if (!keepsCookiesOf) return;
+  #reportCookies(session: ProtocolSession): void {
     /** By request id. These two events come in pairs, also for each redirect. */
     const hosts = new Map<string, string>();
     session.on("Network.requestWillBeSentExtraInfo", ({ requestId, headers }) => {
       hosts.set(requestId, headers.Host ?? headers[":authority"] ?? "");
     });
     session.on("Network.loadingFailed", ({ requestId }) => hosts.delete(requestId));
-    session.on("Network.responseReceivedExtraInfo", ({ requestId, headers, blockedCookies }) => {
-      const address = `https://${hosts.get(requestId)}/`;
+    session.on("Network.responseReceivedExtraInfo", ({ requestId, headers }) => {
+      const host = hosts.get(requestId) ?? "";
       hosts.delete(requestId);
       const lines = Object.entries(headers).flatMap(([name, value]) =>
         /^set-cookie$/i.test(name) ? value.split("\n") : [],
       );
-      if (lines.length === 0 || !keepsCookiesOf(address)) return;
-      this.emit("cookies-set", lines);
-      for (const { blockedReasons, cookie } of blockedCookies) {
-        if (cookie && blockedReasons.every((reason) => BLOCKED_IN_IFRAME.test(reason)))
-          this.#deps.keepCookie(address, cookie);
-      }
+      if (lines.length > 0) this.emit("cookies-set", host, lines);
     });
   }
 

@@ -11,7 +11,6 @@ const HEADERS = {
   "Content-Type": "text/html",
   "Content-Security-Policy": "default-src 'self'; connect-src 'self'; img-src 'self'",
   "Cross-Origin-Opener-Policy": "same-origin",
-  "Cross-Origin-Embedder-Policy": "require-corp",
 };
 
 let running: TestShell;
@@ -41,7 +40,6 @@ test("intercepted requests and their responses pass through unchanged", async ()
   expect(await evaluate(window, `fetch("/broken", { method: "POST" }).catch(String)`)).toContain(
     "Failed to fetch",
   );
-  expect(await evaluate(window, "crossOriginIsolated")).toBe(true);
 });
 
 test("a failed connection reports its cause", async () => {

@@ -193,12 +193,23 @@ test("the browser makes no network request of its own", async () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   await using own = await startTestShell(
     "<form><input name=email><input type=password><input name=city></form>",
+    [],
+    "https://desktop.clinic.example",
   );
-  const window = await own.openPage();
+  const window = await own.openPage({ guests: { bridge: "", admits: () => true } });
   // Background requests start within a few seconds, and their absence has no event to wait for.
   await wait(5000);
-  await evaluate(window, `void fetch("https://asked.example/").catch(() => {})`);
-  await expect.poll(() => requested).toEqual(["CONNECT asked.example:443 HTTP/1.1"]);
+  const embed = (src: string) =>
+    evaluate(
+      window,
+      `document.body.append(Object.assign(document.createElement("iframe"), { src: "${src}" }))`,
+    );
+  await embed("https://first.example/");
+  await expect.poll(() => requested).toEqual(["CONNECT first.example:443 HTTP/1.1"]);
+  // From now on the browser knows the proxy's password. It prepares a connection for each page that it loads.
+  await own.openPage();
+  await embed("https://second.example/");
+  await expect.poll(() => requested.slice(1)).toEqual(["CONNECT second.example:443 HTTP/1.1"]);
 });
 
 test("closing can be cancelled, whatever triggered it", async () => {

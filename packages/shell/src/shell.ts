@@ -124,6 +124,11 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     this.folders.userData = path;
   }
 
+  setBrowserOrigin(origin: string): void {
+    if (this.#running) throw new Error("The browser already uses another origin");
+    this.#addresses.browserOrigin = origin;
+  }
+
   async claimInstance(): Promise<boolean> {
     const own = { commandLine: process.argv, workingFolder: process.cwd() };
     this.#releaseInstance = await claimInstance(this.folders.userData, own, (second) =>
@@ -139,15 +144,17 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       // Without this notice, a user on a remote terminal would wait for a window.
       process.stderr.write(`No screen was found. ${this.name} runs without a window.\n`);
     }
-    const ports = await PortServer.start(this.#addresses.browserOrigin);
+    const { browserOrigin } = this.#addresses;
+    const ports = await PortServer.start(browserOrigin);
+    // Beside an http site the page has an http origin, too, but needs what browsers reserve for https.
+    const secureOrigins = [browserOrigin, ...trustedHttpOrigins].filter((origin) => /^http:/.test(origin));
     const host = new BrowserHost(
       {
         executable,
         profile: join(this.folders.userData, "browser"),
         headless: isHeadless(),
         devToolsPort: this.installed ? undefined : process.env.ORBELLE_DEVTOOLS_PORT,
-        isolated: [this.#addresses.browserOrigin],
-        trustedHttpOrigins,
+        trustedHttpOrigins: secureOrigins,
         windowClass: this.name,
         proxyServer: await this.network.proxy.start(),
       },
@@ -173,7 +180,6 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       allows: (frameId, address) =>
         this.allWindows().every((window) => window.allowsDocument(frameId, address)),
       embeds: (frameId) => this.allWindows().some((window) => window.embedding.has(frameId)),
-      isForeign: (frameId) => this.#isForeignFrame(frameId),
     };
     this.#running = { host, ports };
     for (const signal of SIGNALS) process.on(signal, this.#onSignal);
@@ -282,17 +288,6 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
     return [...this.#windows, ...this.#dialogWindows];
   }
 
-  async #isForeignFrame(frameId: string): Promise<boolean> {
-    const windows = this.allWindows();
-    const guests = windows.flatMap(({ embedding }) => [...embedding.guests.values()]);
-    if ([...windows.map(({ contents }) => contents), ...guests].some((page) => page.topFrameId === frameId))
-      return false;
-    if (!guests.some(({ nestedFrames }) => nestedFrames.has(frameId))) return true;
-    // A frame that shows another site has a process, and thus a target, of its own.
-    const targets = await this.browser?.send("Target.getTargets");
-    return targets?.targetInfos.some(({ targetId }) => targetId === frameId) ?? true;
-  }
-
   #createWindow(options: WindowOptions, requests: Requests): BrowserWindow {
     if (!this.#running) throw new Error("The shell must be started before a window is opened");
     const { host, ports } = this.#running;
@@ -301,7 +296,6 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       ports,
       receive: requests.receive,
       explainError: (address, errorText) => this.network.proxy.explain(address, errorText),
-      keepCookie: (address, cookie) => this.network.cookies.keep(address, cookie),
       openDevTools: (targetId) => this.browser?.post("Target.openDevTools", { targetId }),
     });
   }

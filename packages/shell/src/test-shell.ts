@@ -24,6 +24,7 @@ export interface TestShell extends AsyncDisposable {
 export async function startTestShell(
   markup = "<!doctype html><title>Test</title>",
   trustedHttpOrigins = [HTTP_SITE],
+  browserOrigin = "https://app.vistrel.localhost",
 ): Promise<TestShell> {
   process.env.ORBELLE_HEADLESS = "1";
   const shell = new DesktopShell({
@@ -31,7 +32,7 @@ export async function startTestShell(
     version: "1.0.0",
     applicationFolder: ROOT,
     origin: HOME,
-    browserOrigin: "https://app.vistrel.localhost",
+    browserOrigin,
   });
   const userData = await mkdtemp(join(tmpdir(), "shell-"));
   shell.setUserDataFolder(userData);

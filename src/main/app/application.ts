@@ -7,7 +7,7 @@ import { loadAppConfig } from "../foundation/configuration/app-config.ts";
 import { fetchThrough } from "../foundation/network.ts";
 import { captureSentryException, initializeSentry } from "../foundation/sentry-service.ts";
 import { sharedState } from "../runtime/state.ts";
-import { configuredHttpOrigins } from "../web-view/addresses.ts";
+import { configuredHttpOrigins, pageOriginBeside } from "../web-view/addresses.ts";
 import { handleProtocolUrlsFromArgv } from "../web-view/browser-sign-in.ts";
 import { boot } from "./boot.ts";
 import { Shutdown } from "./shutdown.ts";
@@ -58,6 +58,8 @@ function readConfigEarly(shell: Shell): void {
     const config = loadAppConfig(shell);
     sharedState.appConfig = config;
     disableSentry = config.disableSentry;
+    const pageOrigin = config.localMode ? null : pageOriginBeside(config.webApplicationURL);
+    if (pageOrigin) shell.setBrowserOrigin(pageOrigin);
     const namespace = config.localMode ? APP_NAMESPACE_LOCAL : APP_NAMESPACE_CLOUD;
     shell.setUserDataFolder(join(shell.folders.appData, namespace));
     logUnder(shell.folders.userData);

@@ -54,8 +54,6 @@ const WIFI_DECODER_POLICY =
 const RESPONSE_SECURITY_HEADERS: Readonly<Record<string, string>> = Object.freeze({
   "Content-Security-Policy": contentSecurityPolicy(),
   "Cross-Origin-Opener-Policy": "same-origin",
-  // Not "require-corp", which would block the stored photos of an API that sends no Cross-Origin-Resource-Policy.
-  "Cross-Origin-Embedder-Policy": "credentialless",
   "Cross-Origin-Resource-Policy": "same-origin",
   "Cache-Control": "no-store",
 });

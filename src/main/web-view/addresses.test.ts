@@ -6,6 +6,7 @@ import {
   isExternalLogoutUrl,
   isTrustedCloudOrigin,
   normalizedCloudRoute,
+  pageOriginBeside,
   selectAuthenticatedCloudTarget,
 } from "./addresses.ts";
 import { BASE, setUpWebView } from "./test-fixture.ts";
@@ -29,6 +30,19 @@ test.each([
   ["https://other.example/", "", BASE],
 ])("from %s, wanting '%s', a hand-off lands on %s", (current, desired, target) => {
   expect(selectAuthenticatedCloudTarget(BASE, current, desired)?.href).toBe(target);
+});
+
+test.each([
+  ["https://app.clinic.co.uk:8443/web/", "https://vistrel-desktop.app.clinic.co.uk"],
+  ["http://clinic.example/", "http://vistrel-desktop.clinic.example"],
+  ["https://clinic.github.io/", "https://vistrel-desktop.clinic.github.io"],
+  ["https://intranet/", "https://intranet:4"],
+  ["http://localhost:8080/", "http://localhost:4"],
+  ["https://10.0.0.1:8443/", "https://10.0.0.1:4"],
+  ["https://[::1]/", "https://[::1]:4"],
+  ["not a URL", null],
+])("beside the web application at '%s', the page has the origin %s", (webApplicationURL, origin) => {
+  expect(pageOriginBeside(webApplicationURL)).toBe(origin);
 });
 
 test.each([

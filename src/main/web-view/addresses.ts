@@ -6,6 +6,10 @@ import { sharedState } from "../runtime/state.ts";
 
 /** Sign-in routes, on which a signed-in user should never land. */
 const TRANSIENT_DESKTOP_AUTH_ROUTES = ["/desktop-login", "/desktop-auth-callback"];
+/** Not a name that a clinic would give to a server: the web view could not reach that server. */
+const PAGE_SUBDOMAIN = "vistrel-desktop";
+/** No service has this port. */
+const PAGE_PORT = 4;
 const AUTH0_TENANT_SUFFIX = ".auth0.com";
 const GOOGLE_SIGN_IN_HOSTS = [
   "accounts.google.com",
@@ -22,6 +26,20 @@ function parseWebUrl(value: unknown): URL | null {
 function configuredUrls(): URL[] {
   const { appConfig, localRuntime } = sharedState;
   return [appConfig?.webApplicationURL, localRuntime?.webBaseUrl].flatMap((url) => parseWebUrl(url) ?? []);
+}
+
+/**
+ * The origin under which the browser loads the program's own page. It is on the web application's site, because the
+ * browser treats the cookies of any other site's iframe as third-party cookies.
+ */
+export function pageOriginBeside(webApplicationURL: string): string | null {
+  const url = parseWebUrl(webApplicationURL);
+  if (!url) return null;
+  const { protocol, hostname } = url;
+  // The site of an IP address or of a name without a domain has no subdomains, but all ports belong to it.
+  return getDomain(hostname, { allowPrivateDomains: true })
+    ? `${protocol}//${PAGE_SUBDOMAIN}.${hostname}`
+    : `${protocol}//${hostname}:${PAGE_PORT}`;
 }
 
 /** Empty if no web application is configured. */

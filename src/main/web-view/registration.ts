@@ -6,7 +6,7 @@ import type { Answer, CloudLoadFailure, CloudViewEvent } from "../../shared/cont
 import { cloudLoadDisplayUrl } from "../../shared/web-application-urls.ts";
 import { sendToPage } from "../runtime/events.ts";
 import { requireServices } from "../runtime/services.ts";
-import { isApplicationHost, resolveCloudUrl } from "./addresses.ts";
+import { resolveCloudUrl } from "./addresses.ts";
 import { CloudGuest, cloudGuests, notifyCloudWebviewLanguageChanged } from "./guests.ts";
 import { injectWebviewToken } from "./hand-off.ts";
 import { applyLinkPolicy } from "./link-policy.ts";
@@ -23,7 +23,6 @@ export function cloudGuestOptions(shell: Shell): GuestOptions {
   return {
     bridge: readFileSync(join(shell.folders.application, "dist/page/guest-bridge.js"), "utf8"),
     userAgent: USER_AGENT,
-    keepsCookiesOf: isApplicationHost,
     admits(address) {
       if (resolveCloudUrl(address)) return true;
       log.warn("Blocked untrusted cloud webview attachment", { url: cloudLoadDisplayUrl(address) });

@@ -67,7 +67,11 @@ test.each([
   );
   await installCloudWebviewCookiePersistence(shell);
   contents.address = `${BASE}list`;
-  if (isOwn) contents.emit("cookies-set", ["a=1", `${SESSION_COOKIE_NAME}=${value}; Domain=clinic.example`]);
+  if (isOwn)
+    contents.emit("cookies-set", "app.clinic.example", [
+      "a=1",
+      `${SESSION_COOKIE_NAME}=${value}; Domain=clinic.example`,
+    ]);
   const cookie = { name: SESSION_COOKIE_NAME, domain, value };
   jar.set(SESSION_COOKIE_NAME, cookie);
   cookieChanges.emit("change", { cookie, removed: false });

@@ -9,6 +9,7 @@ import { sharedState } from "../runtime/state.ts";
 import {
   cloudWebviewBaseUrl,
   cookieAppliesToCloudWebview,
+  isApplicationHost,
   usesLocalWebviewSessionCookies,
 } from "./addresses.ts";
 import { reloadRegisteredCloudWebviews } from "./guests.ts";
@@ -34,8 +35,9 @@ export async function installCloudWebviewCookiePersistence(shell: CookieHost): P
 /** The session token that the web application's own host has set last. */
 let announcedToken = "";
 
-/** Takes the Set-Cookie lines of the web application's own host. */
-export function noteSessionCookie(lines: readonly string[]): void {
+/** Takes the Set-Cookie lines of a response to the web view. */
+export function noteSessionCookie(host: string, lines: readonly string[]): void {
+  if (!isApplicationHost(`https://${host}/`)) return;
   announcedToken = extractSessionCookieFromSetCookie(lines) || announcedToken;
 }
 

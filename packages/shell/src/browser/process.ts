@@ -14,8 +14,6 @@ export interface BrowserOptions {
   headless: boolean;
   /** "0" selects a free port, which the browser writes to `DevToolsActivePort` in the profile. */
   devToolsPort?: string;
-  /** Origins with a dedicated renderer process, so that each embedded site is a separate DevTools target. */
-  isolated: string[];
   /** http origins that the browser treats like https ones. In an application page it would block them. */
   trustedHttpOrigins: string[];
   /** The window class (WM_CLASS), by which the task bar groups windows. */
@@ -100,7 +98,6 @@ export class BrowserProcess {
     const switches = [
       ...SWITCHES,
       `--user-data-dir=${options.profile}`,
-      `--isolate-origins=${options.isolated.join()}`,
       `--proxy-server=${options.proxyServer}`,
       `--class=${options.windowClass}`,
     ];

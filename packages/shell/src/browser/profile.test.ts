@@ -69,7 +69,6 @@ test("a failed browser launch reports its cause and is not retried forever", asy
       executable,
       profile,
       headless: true,
-      isolated: [],
       trustedHttpOrigins: [],
       proxyServer: "direct://",
       windowClass: "Test",

@@ -38,7 +38,7 @@ const DENIED = [
 
 const REQUIRED_PREFERENCES: Preferences = {
   profile: {
-    // Allow third-party cookies: the embedded web application needs its session cookie.
+    // Allow third-party cookies: the web application's API can be on another site.
     cookie_controls_mode: 0,
     block_third_party_cookies: false,
     default_content_setting_values: Object.fromEntries(DENIED.map((name) => [name, 2])),

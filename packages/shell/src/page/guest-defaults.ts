@@ -32,7 +32,6 @@ export function overrideGuestDefaults(
   });
 
   submitFormsInGuest();
-  keepScriptCookies();
 }
 
 function commandOf({ key, altKey, shiftKey, ctrlKey, metaKey }: KeyboardEvent): string | undefined {
@@ -62,18 +61,4 @@ function submitFormsInGuest(): void {
     retarget(this, "target");
     submit.call(this);
   };
-}
-
-/** In an iframe of another site, the browser ignores a cookie without these attributes. See `RELAXED` in cookies.ts. */
-function keepScriptCookies(): void {
-  const { get, set } = Object.getOwnPropertyDescriptor(Document.prototype, "cookie")!;
-  Object.defineProperty(Document.prototype, "cookie", {
-    configurable: true,
-    enumerable: true,
-    get,
-    set(this: Document, cookie: unknown) {
-      const isSent = /;\s*samesite\s*=\s*none/i.test(String(cookie));
-      set!.call(this, isSent ? cookie : `${cookie}; SameSite=None; Secure; Priority=High`);
-    },
-  });
 }

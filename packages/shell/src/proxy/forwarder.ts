@@ -16,12 +16,15 @@ export class Forwarder {
   /** Other local users can reach the port, and must not get to use this user's proxy password. */
   readonly credentials: ProxyCredentials = { username: "shell", password: randomBytes(24).toString("hex") };
   readonly #upstream: () => Upstream;
+  readonly #isServed: (origin: string) => boolean;
   readonly #server = createServer({ requestTimeout: 0 });
   /** By origin. */
   readonly #failures = new Map<string, Error>();
 
-  constructor(upstream: () => Upstream) {
+  /** `isServed` names the origins whose requests the shell answers itself: nothing for them leaves the program. */
+  constructor(upstream: () => Upstream, isServed: (origin: string) => boolean = () => false) {
     this.#upstream = upstream;
+    this.#isServed = isServed;
     limitIdleConnections(this.#server);
     this.#server.on("connect", (request, client, head) => void this.#tunnel(request, client, head));
     this.#server.on("request", (request, response) => void this.#forward(request, response));
@@ -55,6 +58,8 @@ export class Forwarder {
     }
     try {
       const target = new URL(`https://${request.url}`);
+      // The browser opens connections in advance, also for requests that are then intercepted.
+      if (this.#isServed(target.origin)) throw new Error("No server has this name");
       const server = await this.#recordFailure(target, this.#upstream().tunnel(target));
       client.write("HTTP/1.1 200 Connection Established\r\n\r\n");
       server.write(head);

@@ -21,9 +21,13 @@ const BROWSER_NAMES: Record<string, string> = {
 
 export class ShellProxy implements NetworkProxy {
   #upstream = new Upstream({ mode: "system" });
-  readonly #forwarder = new Forwarder(() => this.#upstream);
+  readonly #forwarder: Forwarder;
   /** Holds the pool of open connections. */
   #dispatcher: Promise<unknown> | undefined;
+
+  constructor(isServed?: (origin: string) => boolean) {
+    this.#forwarder = new Forwarder(() => this.#upstream, isServed);
+  }
 
   /** Returns the value for the browser's `--proxy-server`. */
   async start(): Promise<string> {

@@ -288,6 +288,53 @@ test("a web application of another maker works, and a neighbouring host cannot s
   await expect.poll(() => signedInUser(page)).toBe(USERS.eva.name);
 });
 
+test("a session for the whole domain survives a restart, and ends when the server removes its cookie", async () => {
+  const [host, recordsHost] = ["portal.orbelle.test", "records.orbelle.test"];
+  const session = (value: string) => ({
+    "Set-Cookie": `_orbelle_session=${value}; Domain=orbelle.test; Path=/; HttpOnly; Secure; SameSite=Strict`,
+  });
+  cloud.sites[host] = ({ url }, response) => {
+    if (url === "/login") response.writeHead(204, session(cloud.tokenFor("eva"))).end();
+    else if (url === "/logout") response.writeHead(204, session("; Max-Age=0")).end();
+    else
+      response.writeHead(200, { "Content-Type": "text/html" }).end(`
+        <button onclick="fetch('/login', { method: 'POST' }).then(show)">Sign in</button>
+        <button onclick="fetch('/logout', { method: 'POST' }).then(show)">Sign out</button>
+        <output id="result"></output>
+        <script>
+          const show = () => fetch("https://${recordsHost}/", { credentials: "include" })
+            .then((response) => response.text()).then((text) => (result.value = text));
+          show();
+        </script>`);
+  };
+  cloud.sites[recordsHost] = ({ headers }, response) => {
+    const allowed = {
+      "Access-Control-Allow-Origin": `https://${host}`,
+      "Access-Control-Allow-Credentials": "true",
+    };
+    const isSignedIn = headers.cookie?.includes("_orbelle_session=");
+    response.writeHead(200, allowed).end(isSignedIn ? "Records" : "Nobody is signed in");
+  };
+  const first = await start({
+    config: { useLocalLogin: true, webApplicationURL: `https://${host}/` },
+    settings: { lastUiMode: "cloud" },
+  });
+  await first.web.getByRole("button", { name: "Sign in" }).click();
+  await first.web.getByText("Records").waitFor();
+  await expect.poll(() => signedInUser(first.page)).toBe(USERS.eva.name);
+
+  const { page, stop } = await first.restart();
+  onTestFinished(stop);
+  const web = webApp(page);
+  await web.getByText("Records").waitFor();
+  expect(await signedInUser(page)).toBe(USERS.eva.name);
+  await web.getByRole("button", { name: "Sign out" }).click();
+  await web.getByText("Nobody is signed in").waitFor();
+  await expect.poll(() => signedInUser(page)).toBeUndefined();
+  // No server has the name under which the browser loads the program's own page.
+  expect(cloud.gateway.tunnels.join()).not.toContain("vistrel-desktop");
+});
+
 test("in local mode, signing in or out in the web application does the same on the desktop", async () => {
   const home = mkdtempSync(join(tmpdir(), "vistrel-local-"));
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));

@@ -353,16 +353,15 @@ export interface NetworkProxy {
 export interface Cookie {
   name: string;
   value: string;
+  /** Starts with a dot if the cookie also belongs to the subdomains. By default it belongs to the URL's host alone. */
+  domain?: string;
   path?: string;
   httpOnly?: boolean;
   secure?: boolean;
   sameSite?: "Strict" | "Lax" | "None";
 }
 
-export interface StoredCookie extends Cookie {
-  /** Starts with a dot if the cookie also belongs to the subdomains. */
-  domain: string;
-}
+export type StoredCookie = Cookie & Required<Pick<Cookie, "domain" | "path">>;
 
 export interface CookieChange {
   cookie: StoredCookie;
@@ -372,11 +371,11 @@ export interface CookieChange {
 
 /** The browser's cookie store. Calls run in order, and wait until a window is open. */
 export interface Cookies {
-  /** The cookies that a request to this URL would carry. */
-  get(address: string): Promise<StoredCookie[]>;
+  /** The cookies that requests to these URLs would carry. */
+  get(...addresses: string[]): Promise<StoredCookie[]>;
   set(address: string, cookie: Cookie): Promise<void>;
   /** Removes every cookie of this name that the URL's host can receive, also those of its parent domains. */
-  remove(address: string, name: string): Promise<void>;
+  remove(address: string, name: string, except?: StoredCookie): Promise<void>;
   /** Reports changes made by sites, within about a second, but not those of `set` and `remove`. Returns its stop. */
   watch(listener: (change: CookieChange) => void): () => void;
 }

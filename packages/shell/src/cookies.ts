@@ -22,26 +22,28 @@ export class CookieStore implements Cookies {
     this.#anyPage = anyPage;
   }
 
-  get(address: string): Promise<StoredCookie[]> {
+  get(...addresses: string[]): Promise<StoredCookie[]> {
     return this.#enqueue(
-      async (page) => (await page.send("Network.getCookies", { urls: [address] })).cookies,
+      async (page) => (await page.send("Network.getCookies", { urls: addresses })).cookies,
     );
   }
 
-  set(address: string, cookie: Cookie): Promise<void> {
+  set(address: string, { domain = "", ...cookie }: Cookie): Promise<void> {
     return this.#write(cookie.name, async (page) => {
-      const { success } = await page.send("Network.setCookie", { url: address, ...cookie });
+      const attributes = { ...cookie, ...(domain.startsWith(".") && { domain }) };
+      const { success } = await page.send("Network.setCookie", { url: address, ...attributes });
       if (!success) throw new Error(`The browser rejected the cookie "${cookie.name}"`);
     });
   }
 
-  remove(address: string, name: string): Promise<void> {
+  remove(address: string, name: string, except?: StoredCookie): Promise<void> {
     const host = new URL(address).hostname;
     return this.#write(name, async (page) => {
       const { cookies } = await page.send("Storage.getCookies", {});
       for (const { domain, path } of cookies.filter((cookie) => cookie.name === name)) {
         const applies = domain === host || (domain.startsWith(".") && `.${host}`.endsWith(domain));
-        if (applies) await page.send("Network.deleteCookies", { name, domain, path });
+        const isKept = domain === except?.domain && path === except.path;
+        if (applies && !isKept) await page.send("Network.deleteCookies", { name, domain, path });
       }
     });
   }

@@ -12,7 +12,7 @@ import { injectWebviewToken } from "./hand-off.ts";
 import { applyLinkPolicy } from "./link-policy.ts";
 import { errorText, log } from "./log.ts";
 import { loadCloudWebviewUrl, navigateCloudWebviewContents } from "./navigation.ts";
-import { noteSessionCookie, syncWebviewSessionCookie } from "./session-cookie.ts";
+import { noteSessionCookie, restoreWebviewSessionCookie } from "./session-cookie.ts";
 
 const USER_AGENT =
   "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/138.0.0.0 Safari/537.36";
@@ -48,7 +48,7 @@ export async function registerCloudWebview(shell: Shell, contents: Guest): Promi
     if (name === "browser-forward") void navigateCloudWebviewContents(guest, "forward");
     if (name === "developer-tools") openCloudWebviewDevTools(shell, guest.id);
   });
-  contents.on("cookies-set", noteSessionCookie);
+  contents.on("cookies-set", (host, lines) => noteSessionCookie(shell, host, lines));
   contents.on("ready", () => {
     notifyCloudWebviewLanguageChanged();
     void injectWebviewToken();
@@ -57,7 +57,7 @@ export async function registerCloudWebview(shell: Shell, contents: Guest): Promi
   log.debug("Registered cloud webview webContents", { webContentsId: guest.id });
 
   // The page starts the first load on "attached", and that load needs the cookie.
-  await syncWebviewSessionCookie(shell, false);
+  await restoreWebviewSessionCookie(shell);
   tellPage({ type: "attached", webContentsId: guest.id });
 }
 

@@ -1,23 +1,33 @@
 // Cookie mode: keeps the web application's session cookie and the desktop's session in step, in both directions.
-import type { CookieChange, Cookies, StoredCookie } from "@vistrel/shell";
+// The browser holds the only cookie. The desktop reads it, and writes it only if the browser has none or after a
+// sign-in of its own.
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import type { Shell, StoredCookie } from "@vistrel/shell";
 import { SESSION_COOKIE_NAME } from "../../shared/constants.ts";
 import { userFromClaims } from "../cloud/auth/jwt.ts";
 import { describeEmail } from "../cloud/auth/log-payloads.ts";
+import { atomicWriteFile } from "../foundation/atomic-file.ts";
+import { readJsonFile } from "../foundation/json-file.ts";
 import { clearSentryUser, setSentryUser } from "../foundation/sentry-service.ts";
+import { type MainTextKey, mainText } from "../foundation/texts/index.ts";
+import { safeString } from "../foundation/utils.ts";
 import { notifyAuthSessionChanged } from "../runtime/events.ts";
+import { getLanguage } from "../runtime/language.ts";
 import { sharedState } from "../runtime/state.ts";
 import {
   cloudWebviewBaseUrl,
   cookieAppliesToCloudWebview,
   isApplicationHost,
+  isCloudWebviewInternalUrl,
   usesLocalWebviewSessionCookies,
 } from "./addresses.ts";
 import { reloadRegisteredCloudWebviews } from "./guests.ts";
 import { errorText, log } from "./log.ts";
 
-export interface CookieHost {
-  network: { cookies: Cookies };
-}
+/** The notice of a response can arrive after the cookie that the response has set. */
+const NOTICE_DELAY_MS = 500;
+const MAX_ANNOUNCED_TOKENS = 100;
 
 const warn = (message: string) => (error: unknown) => log.warn(message, { error: errorText(error) });
 
@@ -25,64 +35,91 @@ const warn = (message: string) => (error: unknown) => log.warn(message, { error:
  * Synchronises the session at boot, then follows the web application's changes until the program ends. Resolves once
  * a session that only the web application has kept is adopted. Never rejects.
  */
-export async function installCloudWebviewCookiePersistence(shell: CookieHost): Promise<void> {
+export async function installCloudWebviewCookiePersistence(shell: Shell): Promise<void> {
   if (!usesLocalWebviewSessionCookies()) return;
-  shell.network.cookies.watch((change) => followSessionCookie(shell, change));
-  if (sharedState.cloudService?.getSessionToken()) void syncWebviewSessionCookie(shell);
-  else await syncCloudServiceFromWebviewCookie(shell).catch(warn("Failed to adopt the saved webview cookie"));
+  shell.network.cookies.watch(({ cookie }) => {
+    if (cookie.name === SESSION_COOKIE_NAME && cookieAppliesToCloudWebview(cookie))
+      void followSessionCookie(shell, "webview-cookie-change", cookie.value);
+  });
+  const restored = restoreWebviewSessionCookie(shell);
+  if (!desktopToken()) await restored;
 }
 
-/** The session token that the web application's own host has set last. */
-let announcedToken = "";
+/** Writes the cookie that the browser has lost with its last process. A cookie that it has kept counts. */
+export async function restoreWebviewSessionCookie(shell: Shell): Promise<void> {
+  if (!usesLocalWebviewSessionCookies()) return;
+  const stored = await storedSessionCookies(shell).catch(() => []);
+  const token = desktopToken();
+  if (token && !stored.some(({ value }) => isSameUser(value, token)))
+    await setWebviewSessionCookieValue(shell, token, false);
+  else if (stored.length > 0) await followSessionCookie(shell, "startup-webview-cookie");
+}
+
+/** A Set-Cookie line that removes the session cookie. */
+const REMOVAL = new RegExp(
+  `^${SESSION_COOKIE_NAME}=(;|$|.*;\\s*(max-age=(0|-\\d+)|expires=[^;]*\\b19[67]\\d)\\b)`,
+  "i",
+);
+
+/** The latest session tokens that the web application's own hosts have set. */
+const announcedTokens = new Set<string>();
 
 /** Takes the Set-Cookie lines of a response to the web view. */
-export function noteSessionCookie(host: string, lines: readonly string[]): void {
-  if (!isApplicationHost(`https://${host}/`)) return;
-  announcedToken = extractSessionCookieFromSetCookie(lines) || announcedToken;
-}
-
-function followSessionCookie(shell: CookieHost, { cookie, removed }: CookieChange): void {
-  if (cookie.name !== SESSION_COOKIE_NAME || !cookieAppliesToCloudWebview(cookie)) return;
-  if (removed) signOutAfterCookieRemoval().catch(warn("Failed to sync logout from webview"));
-  else {
-    adoptSessionCookie(shell, cookie, "webview-cookie-change").catch(
-      warn("Failed to sync login from webview cookie"),
-    );
+export function noteSessionCookie(shell: Shell, host: string, lines: readonly string[]): void {
+  const address = `https://${host}/`;
+  const isOwn = isCloudWebviewInternalUrl(address) || isApplicationHost(address);
+  if (!isOwn || !usesLocalWebviewSessionCookies()) return;
+  const token = extractSessionCookieFromSetCookie(lines.filter((line) => !REMOVAL.test(line)));
+  if (token) {
+    announcedTokens.add(token);
+    const [oldest] = announcedTokens;
+    if (announcedTokens.size > MAX_ANNOUNCED_TOKENS) announcedTokens.delete(oldest!);
+  } else if (lines.some((line) => REMOVAL.test(line))) {
+    void inTurn("Failed to sync logout from webview", () => removeDesktopCookie(shell));
   }
 }
 
-/** Signs the desktop in with the cookie, or out if the cookie may belong to somebody else. */
-async function adoptSessionCookie(shell: CookieHost, cookie: StoredCookie, source: string): Promise<void> {
-  if (mayAdopt(cookie)) {
-    await syncCloudServiceFromSessionToken(cookie.value, source);
-    // The browser would also send the older cookie, if only one of them is for the whole domain.
-    if ((await storedSessionCookies(shell)).length > 1)
-      await setWebviewSessionCookieValue(shell, cookie.value, false);
-    return;
-  }
-  log.warn("Refused a session cookie of another user", { source, domain: cookie.domain });
+/** The server removes only its own cookie. One that the desktop has written can have another domain or path. */
+async function removeDesktopCookie(shell: Shell): Promise<void> {
+  const stored = await storedSessionCookies(shell);
+  const token = desktopToken();
+  // The web application may have begun a new session at once.
+  if (stored.length === 0 || stored.some(({ value }) => value !== token)) return;
+  await clearWebviewSessionCookieSilent(shell);
+  await signOutAfterCookieRemoval();
+}
+
+/** The token that was adopted last. Its user may renew the session after the desktop's has expired. */
+let lastToken = "";
+let reactions: Promise<void> = Promise.resolve();
+
+/** Runs the reactions to the browser's cookie one at a time. Never rejects. */
+function inTurn(failure: string, reaction: () => Promise<void>): Promise<void> {
+  reactions = reactions.then(reaction).catch(warn(failure));
+  return reactions;
+}
+
+/** Signs the desktop in or out, as the browser's cookie says. Never rejects. */
+function followSessionCookie(shell: Shell, source: string, changed = ""): Promise<void> {
+  return inTurn("Failed to sync login from webview cookie", async () => {
+    const stored = await storedSessionCookies(shell);
+    const cookie = stored.find(({ value }) => value === changed) ?? stored[0];
+    if (!cookie) await signOutAfterCookieRemoval();
+    else if (await mayAdopt(cookie)) {
+      // The browser would also send an older cookie with another domain or path.
+      if (stored.length > 1)
+        await shell.network.cookies.remove(cloudWebviewBaseUrl(), SESSION_COOKIE_NAME, cookie);
+      lastToken = cookie.value;
+      await syncCloudServiceFromSessionToken(cookie.value, source);
+      await rememberPlace(shell, cookie).catch(warn("Failed to save the place of the session cookie"));
+    } else await refuseSessionCookie(shell, cookie, source);
+  });
+}
+
+/** Empty when signed out. */
+function desktopToken(): string {
   const cloud = sharedState.cloudService;
-  if (!cloud?.getSession().authenticated) {
-    await clearWebviewSessionCookieSilent(shell);
-    return;
-  }
-  await cloud.logout();
-  clearSentryUser();
-  notifyAuthSessionChanged(source);
-  await clearWebviewSessionCookie(shell);
-}
-
-/**
- * Any host of a domain can set a cookie for the whole domain. The desktop must not follow it to another account, in
- * which new photos would end.
- */
-function mayAdopt({ domain, value }: StoredCookie): boolean {
-  const cloud = sharedState.cloudService;
-  const token = cloud?.getSession().authenticated ? cloud.getSessionToken() : "";
-  if (value === token) return true;
-  const [currentUser, user] = [userIdOf(token), userIdOf(value)];
-  if (currentUser && user) return user === currentUser;
-  return !domain.startsWith(".") || value === announcedToken;
+  return cloud?.getSession().authenticated ? cloud.getSessionToken() : "";
 }
 
 /** Empty if the token does not name its user. */
@@ -91,24 +128,61 @@ function userIdOf(token: string): string {
   return sub || email;
 }
 
+const isSameUser = (value: string, token: string) =>
+  value === token || (userIdOf(value) !== "" && userIdOf(value) === userIdOf(token));
+
+/**
+ * Any host of a domain can set a cookie for the whole domain. The desktop must not follow it to another account, in
+ * which new photos would end.
+ */
+async function mayAdopt({ domain, value }: StoredCookie): Promise<boolean> {
+  const token = desktopToken();
+  if (isSameUser(value, token || lastToken)) return true;
+  if (domain.startsWith(".") && !announcedTokens.has(value)) await setTimeout(NOTICE_DELAY_MS);
+  if (domain.startsWith(".") && !announcedTokens.has(value)) return false;
+  if (!token || !userIdOf(token) || !userIdOf(value)) return true;
+  // Another user can sign in once the desktop's session has ended, which the desktop may not have noticed.
+  await sharedState.cloudService?.validateToken();
+  return !desktopToken();
+}
+
+async function refuseSessionCookie(shell: Shell, cookie: StoredCookie, source: string): Promise<void> {
+  const stored = await storedSessionCookies(shell);
+  if (!stored.some(({ value }) => value === cookie.value)) return;
+  log.warn("Refused a session cookie of another user", { source, domain: cookie.domain });
+  if (!desktopToken()) {
+    await clearWebviewSessionCookieSilent(shell);
+    return;
+  }
+  await signOutWith(source);
+  await clearWebviewSessionCookie(shell);
+  const text = (key: MainTextKey) => mainText(getLanguage(shell), key);
+  const message = { message: text("otherUserMessage"), detail: text("otherUserDetail") };
+  const parent = sharedState.mainWindow ?? undefined;
+  shell.dialogs
+    .message({ ...message, parent, type: "warning", buttons: [text("commonOk")] })
+    .catch(warn("Failed to explain the sign-out"));
+}
+
 async function signOutAfterCookieRemoval(): Promise<void> {
-  const cloud = sharedState.cloudService;
-  if (!cloud?.getSession().authenticated) return;
+  if (!desktopToken()) return;
   log.info("Webview session cookie removed; signing out");
-  await cloud.logout();
+  await signOutWith("webview-cookie-removed");
+}
+
+async function signOutWith(source: string): Promise<void> {
+  await sharedState.cloudService?.logout();
   clearSentryUser();
-  notifyAuthSessionChanged("webview-cookie-removed");
+  notifyAuthSessionChanged(source);
 }
 
-async function syncCloudServiceFromWebviewCookie(shell: CookieHost): Promise<void> {
-  const [cookie] = await storedSessionCookies(shell);
-  if (cookie) await adoptSessionCookie(shell, cookie, "startup-webview-cookie");
-}
-
-async function storedSessionCookies(shell: CookieHost): Promise<StoredCookie[]> {
-  const base = cloudWebviewBaseUrl();
-  const cookies = base ? await shell.network.cookies.get(base) : [];
-  return cookies.filter(({ name }) => name === SESSION_COOKIE_NAME);
+/** The cookies that the web application's pages send to its own server or to the API. */
+async function storedSessionCookies(shell: Shell): Promise<StoredCookie[]> {
+  const addresses = [cloudWebviewBaseUrl(), sharedState.appConfig?.apiURL ?? ""].filter(Boolean);
+  const cookies = await shell.network.cookies.get(...addresses);
+  return cookies.filter(
+    (cookie) => cookie.name === SESSION_COOKIE_NAME && cookieAppliesToCloudWebview(cookie),
+  );
 }
 
 /** Signs the desktop in with a token that the web application obtained. */
@@ -124,9 +198,30 @@ export async function syncCloudServiceFromSessionToken(value: string, source: st
   notifyAuthSessionChanged(source);
 }
 
+type Place = Pick<StoredCookie, "domain" | "path">;
+
+/** Holds no secret. */
+const placeFile = ({ folders }: Shell) => join(folders.userData, "session-cookie.json");
+
+/** The server would neither replace nor remove a cookie that the desktop restores for another domain or path. */
+async function rememberPlace(shell: Shell, { domain, path }: Place): Promise<void> {
+  const known = knownPlace(shell);
+  if (domain === known.domain && path === known.path) return;
+  await atomicWriteFile(placeFile(shell), JSON.stringify({ domain, path }));
+}
+
+function knownPlace(shell: Shell): Place {
+  const place = readJsonFile(placeFile(shell)) as Partial<Place> | undefined;
+  const domain = safeString(place?.domain);
+  // The configuration may name another web application by now.
+  return cookieAppliesToCloudWebview({ domain })
+    ? { domain, path: safeString(place?.path) || "/" }
+    : { domain: new URL(cloudWebviewBaseUrl()).hostname, path: "/" };
+}
+
 /** Never rejects. */
 export async function setWebviewSessionCookieValue(
-  shell: CookieHost,
+  shell: Shell,
   token: string,
   reload: boolean,
 ): Promise<void> {
@@ -138,8 +233,10 @@ export async function setWebviewSessionCookieValue(
   try {
     const stored = await storedSessionCookies(shell);
     if (stored.length !== 1 || stored[0]?.value !== value) {
+      const { domain, path } = stored[0] ?? knownPlace(shell);
       await cookies.remove(base, SESSION_COOKIE_NAME);
-      const attributes = { path: "/", httpOnly: true, secure: true, sameSite: "Lax" } as const;
+      const secure = base.startsWith("https:");
+      const attributes = { domain, path, httpOnly: true, secure, sameSite: "Lax" } as const;
       await cookies.set(base, { name: SESSION_COOKIE_NAME, value, ...attributes });
     }
     if (reload) reloadRegisteredCloudWebviews();
@@ -149,26 +246,26 @@ export async function setWebviewSessionCookieValue(
 }
 
 /** Writes the desktop's token into the cookie. Does nothing in fragment mode, and never rejects. */
-export async function syncWebviewSessionCookie(shell: CookieHost, reload = true): Promise<void> {
+export async function syncWebviewSessionCookie(shell: Shell): Promise<void> {
   if (!usesLocalWebviewSessionCookies()) return;
-  await setWebviewSessionCookieValue(shell, sharedState.cloudService?.getSessionToken() ?? "", reload);
+  await setWebviewSessionCookieValue(shell, sharedState.cloudService?.getSessionToken() ?? "", true);
 }
 
 /** Removes the cookie without reloading the guests. */
-export async function clearWebviewSessionCookieSilent(shell: CookieHost): Promise<void> {
+export async function clearWebviewSessionCookieSilent(shell: Shell): Promise<void> {
   const base = cloudWebviewBaseUrl();
   if (base && usesLocalWebviewSessionCookies()) await shell.network.cookies.remove(base, SESSION_COOKIE_NAME);
 }
 
 /** Signs the guests out, in either mode. Never rejects. */
-export async function clearWebviewSessionCookie(shell: CookieHost): Promise<void> {
+export async function clearWebviewSessionCookie(shell: Shell): Promise<void> {
   await clearWebviewSessionCookieSilent(shell).then(
     reloadRegisteredCloudWebviews,
     warn("Failed to clear session cookie from webview"),
   );
 }
 
-export async function cloudWebviewCookieHeaderForUrl(shell: CookieHost, address: string): Promise<string> {
+export async function cloudWebviewCookieHeaderForUrl(shell: Shell, address: string): Promise<string> {
   return (await shell.network.cookies.get(address))
     .filter(({ name, value }) => name.trim() && value.trim())
     .map(({ name, value }) => `${name}=${value}`)

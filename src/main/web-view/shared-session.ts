@@ -1,9 +1,9 @@
+import type { Shell } from "@vistrel/shell";
 import { clearSentryUser } from "../foundation/sentry-service.ts";
 import { notifyAuthSessionChanged } from "../runtime/events.ts";
 import { sharedState } from "../runtime/state.ts";
 import type { SharedSession } from "../schemes/local-host/api-proxy.ts";
 import {
-  type CookieHost,
   clearWebviewSessionCookieSilent,
   cloudWebviewCookieHeaderForUrl,
   extractSessionCookieFromSetCookie,
@@ -12,7 +12,7 @@ import {
 } from "./session-cookie.ts";
 
 /** Lets the local API proxy follow the web application's sign-in and sign-out. Neither reloads the guest. */
-export function createSharedSession(shell: CookieHost): SharedSession {
+export function createSharedSession(shell: Shell): SharedSession {
   return {
     cookieHeader: (url) => cloudWebviewCookieHeaderForUrl(shell, url),
     bearerToken: () => sharedState.cloudService?.getSessionToken() ?? "",

@@ -1,6 +1,9 @@
 // Test fixture: a scripted guest, cloud service and shell in the shared state.
 import { EventEmitter } from "node:events";
-import type { ContentsEvents, Cookie, CookieChange, Guest, Shell } from "@vistrel/shell";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ContentsEvents, Cookie, CookieChange, Guest, Shell, StoredCookie } from "@vistrel/shell";
 import { onTestFinished, vi } from "vitest";
 import type { AppConfig } from "../../shared/contract/index.ts";
 import { sharedState } from "../runtime/state.ts";
@@ -50,6 +53,7 @@ export async function setUpWebView(config: Partial<AppConfig> = {}, initialToken
     getSession,
     getSessionToken: () => token,
     logout: () => signIn(""),
+    validateToken: vi.fn(async () => true),
     acceptLocalSessionToken: signIn,
     createAuth0Flow: () => ({
       state: `s${++flows}`,
@@ -68,21 +72,32 @@ export async function setUpWebView(config: Partial<AppConfig> = {}, initialToken
     mainWindow: { contents: { send: sendToPage } },
   });
 
-  const jar = new Map<string, Cookie & { domain?: string }>();
+  /** By domain and path. */
+  const jar = new Map<string, StoredCookie>();
+  const placeOf = ({ domain, path }: Partial<StoredCookie>) => `${domain}${path}`;
   const cookieChanges = new EventEmitter<{ change: [CookieChange] }>();
   const cookies = {
     get: async () => [...jar.values()],
-    set: async (_address: string, cookie: Cookie) => jar.set(cookie.name, cookie),
-    remove: async (_address: string, name: string) => jar.delete(name),
+    set: async (address: string, { path = "/", ...cookie }: Cookie) => {
+      const domain = cookie.domain || new URL(address).hostname;
+      jar.set(domain + path, { ...cookie, domain, path });
+    },
+    remove: async (_address: string, _name: string, except?: StoredCookie) => {
+      for (const place of jar.keys()) if (!except || place !== placeOf(except)) jar.delete(place);
+    },
     watch: (listener: (change: CookieChange) => void) => cookieChanges.on("change", listener),
   };
   const openExternal = vi.fn(async (_address: string) => {});
-  const shell = { openExternal, network: { cookies } } as unknown as Shell;
+  const userData = mkdtempSync(join(tmpdir(), "web-view-"));
+  const message = vi.fn(async () => 0);
+  const folders = { userData };
+  const shell = { openExternal, network: { cookies }, folders, dialogs: { message } } as unknown as Shell;
 
   const contents = new ScriptedGuest();
   await registerCloudWebview(shell, contents as unknown as Guest);
   onTestFinished(() => {
     contents.emit("destroyed");
+    rmSync(userData, { recursive: true });
     Object.assign(sharedState, initialState);
     vi.useRealTimers();
   });
@@ -97,6 +112,7 @@ export async function setUpWebView(config: Partial<AppConfig> = {}, initialToken
     guest,
     cloudService,
     openExternal,
+    message,
     jar,
     cookieChanges,
     sendToPage,

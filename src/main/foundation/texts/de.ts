@@ -51,6 +51,9 @@ export const de: MainTexts = {
   waitingForQuota: "Das Speicherlimit ist erreicht",
   waitingForAcceptance: "Der Server nimmt sie zurzeit nicht an",
   waitingElsewhere: "Für eine andere Cloud oder einen anderen Speicherordner aufgenommen",
+  otherUserMessage:
+    "Die Webanwendung hat einen anderen Benutzer angemeldet. Orbelle hat sich deshalb abgemeldet.",
+  otherUserDetail: "Melden Sie sich noch einmal mit dem Konto an, das Ihre Fotos erhalten soll.",
   openExistingSessionFolderTitle: "Vorhandenen Sitzungsordner öffnen",
   chooseDefaultSessionFolderTitle: "Standardordner für Sitzungen wählen",
   calibrationPickImageTitle: "Kalibrierbild wählen",

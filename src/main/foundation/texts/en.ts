@@ -48,6 +48,8 @@ export const en = {
   waitingForQuota: "The storage limit is reached",
   waitingForAcceptance: "The server does not accept them at the moment",
   waitingElsewhere: "Taken for another cloud or storage folder",
+  otherUserMessage: "The web application logged in another user, so Orbelle has logged out.",
+  otherUserDetail: "Log in again with the account that is to receive your photos.",
   openExistingSessionFolderTitle: "Open Existing Session Folder",
   chooseDefaultSessionFolderTitle: "Choose Default Session Folder",
   calibrationPickImageTitle: "Select Calibration Image",

@@ -50,6 +50,8 @@ export const es: MainTexts = {
   waitingForQuota: "Se ha alcanzado el límite de almacenamiento",
   waitingForAcceptance: "El servidor no las acepta por ahora",
   waitingElsewhere: "Tomadas para otra nube u otra carpeta de almacenamiento",
+  otherUserMessage: "La aplicación web inició la sesión de otro usuario, por lo que Orbelle cerró la suya.",
+  otherUserDetail: "Vuelva a iniciar sesión con la cuenta que debe recibir sus fotos.",
   openExistingSessionFolderTitle: "Abrir una carpeta de sesión existente",
   chooseDefaultSessionFolderTitle: "Elegir la carpeta de sesiones predeterminada",
   calibrationPickImageTitle: "Seleccionar la imagen de calibración",

@@ -50,6 +50,8 @@ export const it: MainTexts = {
   waitingForQuota: "Il limite di archiviazione è stato raggiunto",
   waitingForAcceptance: "Il server al momento non le accetta",
   waitingElsewhere: "Scattate per un altro cloud o un'altra cartella di archiviazione",
+  otherUserMessage: "L'applicazione web ha fatto accedere un altro utente, quindi Orbelle si è disconnesso.",
+  otherUserDetail: "Accedi di nuovo con l'account che deve ricevere le tue foto.",
   openExistingSessionFolderTitle: "Apri una cartella di sessione esistente",
   chooseDefaultSessionFolderTitle: "Scegli la cartella predefinita delle sessioni",
   calibrationPickImageTitle: "Seleziona l'immagine di calibrazione",

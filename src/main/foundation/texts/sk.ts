@@ -50,6 +50,8 @@ export const sk: MainTexts = {
   waitingForQuota: "Limit úložiska je dosiahnutý",
   waitingForAcceptance: "Server ich momentálne neprijíma",
   waitingElsewhere: "Vytvorené pre iný cloud alebo iný priečinok úložiska",
+  otherUserMessage: "Webová aplikácia prihlásila iného používateľa, preto sa Orbelle odhlásil.",
+  otherUserDetail: "Prihláste sa znova do účtu, ktorý má dostať vaše fotografie.",
   openExistingSessionFolderTitle: "Otvoriť existujúci priečinok sedenia",
   chooseDefaultSessionFolderTitle: "Vybrať predvolený priečinok sedení",
   calibrationPickImageTitle: "Vybrať kalibračný obrázok",

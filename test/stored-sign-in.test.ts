@@ -1,7 +1,7 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { type CloudProgram, startTestCloud, type TestCloud, USERS } from "./cloud/index.ts";
+import { type CloudProgram, startTestCloud, type TestCloud, USERS, WEB_HOST } from "./cloud/index.ts";
 import { processesWith } from "./local-stack.ts";
 import { unwrap } from "./steps.ts";
 
@@ -45,6 +45,16 @@ test("a sign-in survives a restart without a network, and so does a sign-out", a
     .frameLocator("iframe")
     .getByRole("heading", { name: "Capillaroscopies", exact: true })
     .waitFor();
+  // Downloads are the one kind of URL that the browser saves.
+  const webApplication = cloud.sites[WEB_HOST]!;
+  cloud.sites[WEB_HOST] = (request, response) => {
+    if (request.url !== "/report.pdf") webApplication(request, response);
+    else response.writeHead(200, { "Content-Type": "application/pdf" }).end("Report");
+  };
+  const report = join(program.home, "report.pdf");
+  program.answer({ paths: [report] });
+  await program.page.frameLocator("iframe").locator("body").evaluate(`void open("/report.pdf")`);
+  await expect.poll(() => existsSync(report)).toBe(true);
   program.process.kill();
   await program.ended;
   // The browser's child processes still write and delete files while they exit.

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -35,6 +35,9 @@ beforeAll(async () => {
     if (request.url === "/moved") response.writeHead(302, { Location: "/elsewhere" }).end();
     if (request.url === "/report") {
       response.writeHead(200, { "Content-Disposition": "attachment; filename=report.docx" }).end("Report");
+    }
+    if (request.url === "/report.pdf") {
+      response.writeHead(200, { "Content-Type": "application/pdf", "X-Frame-Options": "DENY" }).end("PDF");
     }
     if (request.url === "/worker.js") {
       response
@@ -344,6 +347,19 @@ test("every download is saved at the path that the user chooses", async () => {
   await guest.run(`Object.assign(document.createElement("a"), {
     href: URL.createObjectURL(new Blob(["Second"])), download: "second.txt" }).click()`);
   await expect.poll(() => readFile(join(folder, "second.txt"), "utf8")).toBe("Second");
+
+  // The browser would replace the site by an error page instead of showing a PDF file.
+  await guest.run(`location.href = "/report.pdf"`);
+  await expect.poll(() => readFile(join(folder, "report.pdf"), "utf8")).toBe("PDF");
+  const created = async () => (await readdir(folder)).filter((name) => /^[\da-f-]{36}\.pdf$/.test(name));
+  for (const [count, open] of ["location.href = letter", "window.open(letter)"].entries()) {
+    await guest.run(`{
+      const letter = URL.createObjectURL(new Blob(["Letter"], { type: "application/pdf" }));
+      ${open};
+    }`);
+    await expect.poll(created).toHaveLength(count + 1);
+  }
+  expect(await guest.run("document.title")).toBe("Site");
   saveFile.mockRestore();
   await rm(folder, { recursive: true });
 });

@@ -11,7 +11,7 @@ import { CloudGuest, cloudGuests, notifyCloudWebviewLanguageChanged } from "./gu
 import { injectWebviewToken } from "./hand-off.ts";
 import { applyLinkPolicy } from "./link-policy.ts";
 import { errorText, log } from "./log.ts";
-import { loadCloudWebviewUrl, navigateCloudWebviewContents } from "./navigation.ts";
+import { navigateCloudWebviewContents } from "./navigation.ts";
 import { noteSessionCookie, restoreWebviewSessionCookie } from "./session-cookie.ts";
 
 const USER_AGENT =
@@ -40,8 +40,9 @@ export async function registerCloudWebview(shell: Shell, contents: Guest): Promi
     if (!applyLinkPolicy(shell, address, "cloud-webview-will-navigate")) event.cancel();
   });
   contents.on("popup", (address) => {
-    if (applyLinkPolicy(shell, address, "cloud-webview-window-open"))
-      void loadCloudWebviewUrl(guest, address);
+    if (!applyLinkPolicy(shell, address, "cloud-webview-window-open")) return;
+    // Not with the token in the fragment: the browser saves the URL of a download on the disk.
+    contents.run(`location.href = ${JSON.stringify(address)}`).catch(() => {});
   });
   contents.on("command", (name) => {
     if (name === "browser-backward") void navigateCloudWebviewContents(guest, "back");

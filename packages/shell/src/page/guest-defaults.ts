@@ -32,6 +32,31 @@ export function overrideGuestDefaults(
   });
 
   submitFormsInGuest();
+  savePdfFiles();
+}
+
+/** The blob URLs of the site's PDF files. */
+const pdfFiles = new Set<string>();
+
+/** The browser shows no PDF file in a sandboxed iframe: its error page would replace the site. */
+function savePdfFiles(): void {
+  const { createObjectURL } = URL;
+  URL.createObjectURL = (file) => {
+    const address = createObjectURL(file);
+    if (file instanceof Blob && /^application\/pdf/i.test(file.type)) pdfFiles.add(address);
+    return address;
+  };
+  if (parent !== top) return;
+  navigation.addEventListener("navigate", (event) => {
+    if (event.downloadRequest === null && savePdf(event.destination.url)) event.preventDefault();
+  });
+}
+
+/** Offers the PDF file with this URL for saving. Returns false for any other URL. */
+export function savePdf(address: string): boolean {
+  const isPdf = pdfFiles.has(address.split("#")[0]!);
+  if (isPdf) Object.assign(document.createElement("a"), { href: address, download: "" }).click();
+  return isPdf;
 }
 
 function commandOf({ key, altKey, shiftKey, ctrlKey, metaKey }: KeyboardEvent): string | undefined {

@@ -1,6 +1,6 @@
 // The page's side of the IPC channel to the main process. Preload (bridge) scripts are built on it.
 import { suppressBrowserDefaults } from "./browser-defaults.ts";
-import { overrideGuestDefaults } from "./guest-defaults.ts";
+import { overrideGuestDefaults, savePdf } from "./guest-defaults.ts";
 import { openPortTo } from "./port.ts";
 import { decodeText, encodeText, type FromPage, PAGE_TO_SHELL, SHELL_TO_PAGE, type ToPage } from "./wire.ts";
 
@@ -75,7 +75,9 @@ export function connectToMain(): MainConnection {
   Object.defineProperty(world, SHELL_TO_PAGE, { value: receive });
 
   const command = (name: string) => post({ kind: "command", name });
-  suppressBrowserDefaults(command, (address) => post({ kind: "popup", address }));
+  suppressBrowserDefaults(command, (address) => {
+    if (!savePdf(address)) post({ kind: "popup", address });
+  });
   if (self !== top) overrideGuestDefaults(command, (address) => post({ kind: "external-link", address }));
   const reportChange = () => post({ kind: "window-changed" });
   document.addEventListener("visibilitychange", reportChange);

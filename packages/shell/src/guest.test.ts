@@ -225,6 +225,17 @@ test("of the http sites outside loopback, only a trusted one loads", async () =>
   await expect(guest.load("http://other.clinic.test/")).rejects.toThrow("ERR_ABORTED");
 });
 
+test("the body of a web site's request does not pass through the main process", async () => {
+  const { guest } = await openEmptyGuest();
+  await guest.load(`${HTTP_SITE}/start`);
+  const seen: string[] = [];
+  running.shell.browser!.on("Fetch.requestPaused", ({ request }) => seen.push(request.url));
+  expect(await guest.run(`fetch("/", { method: "POST", body: "scan" }).then(({ status }) => status)`)).toBe(
+    200,
+  );
+  expect(seen).toEqual([]);
+});
+
 test("a site with a service worker loads again, also after another site", async () => {
   const { guest } = await openEmptyGuest();
   const origin = site.replace("web.vistrel", "worker");

@@ -85,7 +85,7 @@ export class GuestContents extends Contents implements Guest {
   }
 
   async load(address: string): Promise<void> {
-    if (!this.#document.loaderId) await this.#document.parsed;
+    if (!this.address) await this.#document.parsed;
     const { session } = this;
     if (!session) throw new Error("The guest has been removed");
     const previous = this.#document;

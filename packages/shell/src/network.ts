@@ -7,6 +7,7 @@ import type { ProtocolSession } from "./browser/connection.ts";
 import { CookieStore } from "./cookies.ts";
 import { EMPTY_GUEST_URL } from "./page/wire.ts";
 import type { PortServer } from "./ports.ts";
+import { PROXY_SIGN_IN_URL } from "./proxy/forwarder.ts";
 import { ShellProxy } from "./proxy/proxy.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -33,18 +34,17 @@ export class PageNetwork implements Network {
   #browser: ProtocolSession | null = null;
   /** Set when the shell starts. */
   ports!: PortServer;
-  trustedHttpOrigins: string[] = [];
   /** Provides a page session for cookie commands. */
   anyPage: () => Promise<ProtocolSession> = () => Promise.reject(new Error("The shell has not started"));
   documents: DocumentPolicy = { allows: () => true, embeds: () => false };
 
   readonly cookies = new CookieStore(() => this.anyPage());
-  readonly proxy = new ShellProxy((origin) => this.#handlers.has(origin));
+  readonly proxy = new ShellProxy((origin) => this.#interceptedOrigins.includes(origin));
 
   constructor(addresses: Addresses) {
     this.#addresses = addresses;
     // With the colour scheme of the page around it, the document is transparent instead of white.
-    const emptyGuest = '<meta name="color-scheme" content="light dark">';
+    const emptyGuest = `<meta name="color-scheme" content="light dark"><script src="${PROXY_SIGN_IN_URL}"></script>`;
     this.serve(EMPTY_GUEST_URL, () => new Response(emptyGuest, { headers: { "Content-Type": "text/html" } }));
   }
 
@@ -80,14 +80,16 @@ export class PageNetwork implements Network {
     this.#intercept();
   }
 
+  get #interceptedOrigins(): string[] {
+    return [...this.#handlers.keys(), new URL(PROXY_SIGN_IN_URL).origin];
+  }
+
   #intercept(): void {
-    const origins = [...this.#handlers.keys(), ...this.trustedHttpOrigins];
-    const sites = ["https://*", ...origins.map((origin) => `${origin}/*`)];
+    // Not the other requests of web sites: the browser would send each body along, which takes seconds for an upload.
     this.#browser?.post("Fetch.enable", {
       handleAuthRequests: true,
       patterns: [
-        // Only an intercepted request can sign in to the forwarder, and a cached document makes none of its own.
-        ...sites.map((urlPattern) => ({ urlPattern })),
+        ...this.#interceptedOrigins.map((origin) => ({ urlPattern: `${origin}/*` })),
         { urlPattern: "*", resourceType: "Document" },
         { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
       ],

@@ -174,7 +174,6 @@ export class DesktopShell extends EventEmitter<ShellEvents> implements Shell {
       },
     );
     this.network.ports = ports;
-    this.network.trustedHttpOrigins = trustedHttpOrigins;
     this.network.anyPage = () => host.anyPage();
     this.network.documents = {
       allows: (frameId, address) =>

@@ -8,6 +8,12 @@ import type { ProxyCredentials } from "../api.ts";
 import { limitIdleConnections } from "../idle-connections.ts";
 import { authorization, type Upstream } from "./upstream.ts";
 
+/**
+ * The browser can answer the forwarder's challenge only for an intercepted request, and then remembers the password for
+ * all others. Each guest begins with a request for this URL, which no server receives.
+ */
+export const PROXY_SIGN_IN_URL = "https://proxy-sign-in.invalid/";
+
 const CHALLENGE = 'Basic realm="shell"';
 const HOP_BY_HOP = /^(connection|keep-alive|proxy-.*|te|upgrade)$/;
 const MAX_FAILURES = 100;

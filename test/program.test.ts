@@ -43,9 +43,10 @@ test("the update check starts before the page is there, not in the middle of wor
 });
 
 test("every request is answered with an envelope, even without its payload", async () => {
-  const ending = ["quitApp", "restartApp", "saveLocalConfig"];
+  // Docked DevTools shrink the page some time later, and a click of the next tests would miss its button.
+  const omitted = ["quitApp", "restartApp", "saveLocalConfig", "openDevTools"];
   const members = Object.entries(BRIDGE_MEMBERS)
-    .filter(([name, { kind }]) => kind === "request" && !ending.includes(name))
+    .filter(([name, { kind }]) => kind === "request" && !omitted.includes(name))
     .map(([name]) => name);
   const answers = await program.page.evaluate(async (names) => {
     const api = OrbelleDesktopAPI as unknown as Record<string, () => Promise<Record<string, unknown>>>;

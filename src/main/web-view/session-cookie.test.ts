@@ -3,6 +3,7 @@ import { SESSION_COOKIE_NAME } from "../../shared/constants.ts";
 import {
   extractSessionCookieFromSetCookie,
   installCloudWebviewCookiePersistence,
+  restoreWebviewSessionCookie,
   syncWebviewSessionCookie,
 } from "./session-cookie.ts";
 import { signOut } from "./sign-in.ts";
@@ -23,6 +24,8 @@ async function setUpSite(desktopToken = "", { domain = HOST, path = "/", saved =
   const place = { name: SESSION_COOKIE_NAME, domain, path };
   if (saved) jar.set(domain + path, { ...place, value: saved });
   await installCloudWebviewCookiePersistence(shell);
+  // Waits for what the installation leaves running, which would otherwise reach the next test's session.
+  await restoreWebviewSessionCookie(shell);
   contents.address = `${BASE}list`;
   const attributes = `Path=${path}${domain === HOST ? "" : `; Domain=${domain}`}`;
   return {

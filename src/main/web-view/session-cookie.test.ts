@@ -24,8 +24,8 @@ async function setUpSite(desktopToken = "", { domain = HOST, path = "/", saved =
   const place = { name: SESSION_COOKIE_NAME, domain, path };
   if (saved) jar.set(domain + path, { ...place, value: saved });
   await installCloudWebviewCookiePersistence(shell);
-  // Waits for what the installation leaves running, which would otherwise reach the next test's session.
-  await restoreWebviewSessionCookie(shell);
+  // The installation leaves this running, and it would otherwise reach the next test's session.
+  if (desktopToken) await expect.poll(view.sessionNotices).toContain("startup-webview-cookie");
   contents.address = `${BASE}list`;
   const attributes = `Path=${path}${domain === HOST ? "" : `; Domain=${domain}`}`;
   return {
@@ -66,6 +66,14 @@ test("the web application's cookie signs the desktop in and out", async () => {
   await expect.poll(state).toEqual(["new", "new"]);
   removeCookie();
   await expect.poll(state).toEqual([""]);
+});
+
+test("a session that the API has refused is not taken from the browser's cookie again", async () => {
+  const { shell, state, cloudService } = await setUpSite("", { saved: EVA });
+  await cloudService.logout();
+  // As each new web view does.
+  await restoreWebviewSessionCookie(shell);
+  expect(state()).toEqual(["", EVA]);
 });
 
 test("in fragment mode, the session cookie has no effect", async () => {

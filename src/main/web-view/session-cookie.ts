@@ -41,18 +41,20 @@ export async function installCloudWebviewCookiePersistence(shell: Shell): Promis
     if (cookie.name === SESSION_COOKIE_NAME && cookieAppliesToCloudWebview(cookie))
       void followSessionCookie(shell, "webview-cookie-change", cookie.value);
   });
-  const restored = restoreWebviewSessionCookie(shell);
-  if (!desktopToken()) await restored;
+  const synchronised = restoreWebviewSessionCookie(shell).then((isKept) =>
+    isKept ? followSessionCookie(shell, "startup-webview-cookie") : undefined,
+  );
+  if (!desktopToken()) await synchronised;
 }
 
-/** Writes the cookie that the browser has lost with its last process. A cookie that it has kept counts. */
-export async function restoreWebviewSessionCookie(shell: Shell): Promise<void> {
-  if (!usesLocalWebviewSessionCookies()) return;
+/** Writes the cookie that the browser has lost with its last process. Resolves to whether the browser has kept one. */
+export async function restoreWebviewSessionCookie(shell: Shell): Promise<boolean> {
+  if (!usesLocalWebviewSessionCookies()) return false;
   const stored = await storedSessionCookies(shell).catch(() => []);
   const token = desktopToken();
-  if (token && !stored.some(({ value }) => isSameUser(value, token)))
-    await setWebviewSessionCookieValue(shell, token, false);
-  else if (stored.length > 0) await followSessionCookie(shell, "startup-webview-cookie");
+  if (!token || stored.some(({ value }) => isSameUser(value, token))) return stored.length > 0;
+  await setWebviewSessionCookieValue(shell, token, false);
+  return false;
 }
 
 /** A Set-Cookie line that removes the session cookie. */

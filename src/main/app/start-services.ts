@@ -35,7 +35,8 @@ import { handleLostSession, restoreSignIn } from "./stored-sign-in.ts";
 import { createMainWindow, loadPage, openWifiDecoderPage } from "./windows.ts";
 
 const log = createLogger("main");
-const HAND_OFF_DELAY_MS = 2000;
+/** By then, the web view usually shows its first page. */
+const FIRST_PAGE_MS = 2000;
 
 /** Starts every service and opens the main window. */
 export async function startServices(shell: Shell, shutdown: Shutdown): Promise<void> {
@@ -60,7 +61,7 @@ export async function startServices(shell: Shell, shutdown: Shutdown): Promise<v
 
   log.info("Boot: register IPC handlers");
   registerIpcHandlers(shell);
-  void loadMainPage(shell, window).then(() => registerExternalProtocolClient(shell));
+  void loadMainPage(shell, window);
   startBackgroundTasks(shell, window, nativeStack);
   log.info("Boot: ready");
 }
@@ -173,9 +174,11 @@ function startBackgroundTasks(shell: Shell, window: ShellWindow, nativeStack: Na
     events: camera.core.events,
   };
   run("Quality startup benchmark task failed", runFirstStartupQualityBenchmark(benchmark));
-  const handOffDelay = setTimeout(HAND_OFF_DELAY_MS, undefined, { ref: false });
+  const firstPage = setTimeout(FIRST_PAGE_MS, undefined, { ref: false });
   run(
     "Web view token hand-off failed",
-    handOffDelay.then(() => injectWebviewToken()),
+    firstPage.then(() => injectWebviewToken()),
   );
+  // Not earlier: the registration starts many processes, which would delay that page.
+  void firstPage.then(() => registerExternalProtocolClient(shell));
 }

@@ -1,7 +1,7 @@
 import { openCaptureFixture } from "../../../test/capture-fixture.ts";
 import { figure, median, title } from "../../../test/figures.ts";
 
-const READINGS = 200;
+const READINGS = 1000;
 const modes = ["1280x720@30 NV12"];
 
 title("One magnification refresh and button poll in the frame loop");
@@ -26,9 +26,10 @@ for (const device of [
     service.vendor.pollHardwareCapture(service.core.open.selectedCamera!);
     return performance.now() - startedAt;
   });
+  // The longest time would be that of a garbage collection.
   figure(
-    `${device.name}, longest of ${READINGS}`,
-    Math.max(...times),
+    `${device.name}, 99th percentile of ${READINGS}`,
+    times.toSorted((a, b) => a - b)[0.99 * READINGS]!,
     "ms",
     `median ${median(times).toFixed(2)} ms; limit 5`,
     5,

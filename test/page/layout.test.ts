@@ -1,7 +1,6 @@
 import sharp from "sharp";
 import { afterAll, expect, it } from "vitest";
-import { I18N } from "../../src/renderer/i18n/tables.ts";
-import type { LanguageCode } from "../../src/shared/contract/index.ts";
+import { LANGUAGES } from "../../src/shared/constants.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
 import { bootstrap, camera, closeBrowser, settings } from "./open-page.ts";
 
@@ -58,7 +57,7 @@ it("every control can be read and clicked on an enlarged display, in every langu
       [1366, 768],
     ] as const) {
       await page.setViewportSize({ width, height });
-      for (const language of Object.keys(I18N) as LanguageCode[]) {
+      for (const { code: language } of LANGUAGES) {
         await emit("onSettingsChanged", { settings: { ...settings, language }, source: "settings:update" });
         const found = (await page.evaluate(FAULTY_CONTROLS)) as string[];
         if (state === "photo" && (await page.evaluate(IS_SCALE_BAR_COVERED)))

@@ -140,8 +140,9 @@ const isSameUser = (value: string, token: string) =>
 async function mayAdopt({ domain, value }: StoredCookie): Promise<boolean> {
   const token = desktopToken();
   if (isSameUser(value, token || lastToken)) return true;
-  if (domain.startsWith(".") && !announcedTokens.has(value)) await setTimeout(NOTICE_DELAY_MS);
-  if (domain.startsWith(".") && !announcedTokens.has(value)) return false;
+  const isUnannounced = () => domain.startsWith(".") && !announcedTokens.has(value);
+  if (isUnannounced()) await setTimeout(NOTICE_DELAY_MS);
+  if (isUnannounced()) return false;
   if (!token || !userIdOf(token) || !userIdOf(value)) return true;
   // Another user can sign in once the desktop's session has ended, which the desktop may not have noticed.
   await sharedState.cloudService?.validateToken();

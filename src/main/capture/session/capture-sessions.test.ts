@@ -5,6 +5,7 @@ import { encodeJpegFromBgra, imageCodec } from "@quillon/framekit";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type FakeCamera, fakeCamera } from "../../../../test/fake-camera.ts";
 import type { CaptureMetadata, CaptureRecord } from "../../../shared/contract/index.ts";
+import { ensureCaptureUuid } from "../../foundation/capture-uuid.ts";
 import { CaptureService } from "../capture-service.ts";
 import { injectExifIntoJpeg, readExifCaptureMetadata } from "../metadata/exif-utils.ts";
 import { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";
@@ -114,6 +115,18 @@ test("a folder's captures are loaded in natural sort order", async () => {
     "completed 11",
   ]);
   expect(progress.at(-1)).toMatchObject({ total: 11, loaded: 9, fileName: null });
+});
+
+test("a copy of a photo gets an upload key of its own, which stays the same", async () => {
+  const captureUuid = "12345678-1234-1234-1234-123456789abc";
+  for (const name of ["L2_A_1.jpeg", "L2_A_1 (edited).jpeg", "L2_A_1 - Copy.jpeg"])
+    put(name, { finger: "L2", captureUuid });
+  await sessions.openExistingSessionFolder();
+  const keys = () => sessions.current.captures.map((photo) => ensureCaptureUuid(photo).metadata.captureUuid);
+  const first = keys();
+  expect(first).toContain(captureUuid);
+  expect(new Set(first).size).toBe(3);
+  expect(keys()).toEqual(first);
 });
 
 test("a JPEG with a stray byte in its header is loaded with its size", async () => {

@@ -1,8 +1,9 @@
 // From the photo to the patient's record, through the whole program and against the real server.
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { FrameLocator, Page } from "playwright-core";
+import sharp from "sharp";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { FingerSector, FingerType } from "../src/shared/constants.ts";
 import type { CaptureRecord } from "../src/shared/contract/index.ts";
@@ -64,6 +65,18 @@ async function create(kind: "Patient" | "Project" | "Folder", name: string) {
   await page.locator("#textPromptInput").fill(name);
   await page.keyboard.press("Enter");
   await uploadStatus(`${kind} created`);
+}
+
+/** Edits a copy of the photo with another program, which keeps the metadata, and opens the session's folder again. */
+async function addEditedCopy(photo: CaptureRecord): Promise<CaptureRecord> {
+  const path = photo.path.replace(".jpeg", " (edited).jpeg");
+  await sharp(photo.path).negate().keepExif().toFile(path);
+  program.answer(OK);
+  await page.locator("#closeSessionButton").click();
+  program.answer({ paths: [dirname(path)] });
+  await page.locator("#openExistingSessionButton").click();
+  await page.locator("#openUploadDialogButton").waitFor();
+  return { ...photo, path };
 }
 
 async function addPhotosFromWebView() {
@@ -129,6 +142,7 @@ test("after crashes of the page during an upload, the dialog goes on with the sa
   await waitForLivePicture(page);
   const photos = [await photograph("L2", "A"), await photograph("L3", "B"), await photograph("L4", "C")];
   photos.push(await photograph("L5", "D"), await photograph("R2", "A"));
+  photos.push(await addEditedCopy(photos[0]!));
   await page.locator("#openUploadDialogButton").click();
   await page.locator("#uploadButton:enabled").waitFor();
   await choose(page, "Patient", "P-0002");
@@ -138,22 +152,29 @@ test("after crashes of the page during an upload, the dialog goes on with the sa
   await expect.poll(() => cloud.faults.requests(CREATION)).toHaveLength(1);
   await page.reload();
   creation.release(undefined);
-  await uploadStatus("5 image(s)");
+  await uploadStatus("6 image(s)");
 
-  // One photo is stored, one is refused, and three are on their way.
+  // The first photo and its copy are stored, one is refused, and three are on their way.
   const uploads = held<undefined>();
   cloud.faults.inject(/^POST .*\/images\/L3/, { status: 400, body: { errorCode: "IMAGE_INVALID" } });
   cloud.faults.inject(/^POST .*\/images\/(L4|L5|R2)/, () => uploads.response, 3);
   await page.locator("#uploadRetryButton").click();
-  await page.locator("#uploadProgressLabel", { hasText: "2/5" }).waitFor();
+  await page.locator("#uploadProgressLabel", { hasText: "3/6" }).waitFor();
+  // A gateway responds in the place of the API.
+  const [begun] = await cloud.api.sql<{ id: string }>(
+    "SELECT id FROM submissions WHERE patient_id = 'P-0002'",
+  );
+  cloud.faults.inject(new RegExp(`^GET .*/submissions/${begun!.id}$`), { status: 404 });
   await page.reload();
+  await uploadStatus("Could not load upload details");
+  await page.locator("#cloudRefreshButton").click();
   await uploadStatus("4 image(s)");
   expect(await page.locator("#patientSelect").inputValue()).toBe("P-0002");
   expect(await page.locator("#submissionNameInput").inputValue()).toMatch(/^P-0002 /);
   uploads.release(undefined);
   await page.locator("#uploadRetryButton").click();
   await web.getByRole("heading", { name: /^P-0002 / }).waitFor();
-  expect(await storedPhotos("P-0002")).toEqual(photos.map(asStored));
+  expect(await storedPhotos("P-0002")).toEqual(photos.map(asStored).sort());
   expect(cloud.faults.requests(CREATION)).toHaveLength(1);
   // Only the refused photo was sent twice.
   expect(cloud.faults.requests(IMAGE_UPLOAD)).toHaveLength(photos.length + 1);

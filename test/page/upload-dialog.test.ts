@@ -478,13 +478,29 @@ describe("after a crash of the page during an upload", () => {
     return { ...opened, status: () => opened.page.locator("#uploadStatus").textContent() };
   };
 
-  it("shows the capillaroscopy and sends what is missing, once the server responds", async () => {
-    const { page, answers, status, asked, settled } = await restart(() => {
-      throw failure("Down", { httpStatus: 503 });
-    });
+  const fail = (httpStatus: number) => () => {
+    throw failure("Down", { httpStatus });
+  };
+  it.each<[string, Answers]>([
+    ["the server responds", { getSubmission: fail(503) }],
+    ["a gateway lets it through", { getSubmission: fail(403) }],
+    ["the lists can be loaded", { cloudBootstrap: fail(503) }],
+    ["the folders can be loaded", { cloudFolders: fail(503) }],
+    ["the user signs in", { getAuthSession: bootstrap.auth, login: bootstrap.auth }],
+  ])("shows the capillaroscopy and sends what is missing, once %s", async (_, problem) => {
+    const { page, answers, status, asked, settled, emit } = await restart(fail(503));
     await expect.poll(status).toMatch(/^Could not load upload details/);
+    const usual = { ...answers, getSubmission: begun("p1.jpeg") };
+    Object.assign(answers, usual, problem);
+    await page.locator("#cloudRefreshButton").click();
+    await expect.poll(status).toMatch(/^Could not load upload details|^Login required/);
+    await settled();
+    Object.assign(answers, usual);
+    // A sign-in loads the lists again.
+    await emit("onAuthSessionChanged", { session: signedIn });
+    await settled();
+    await page.locator("#submissionNameInput").fill("99");
     expect(await page.locator("#uploadButton").isDisabled()).toBe(true);
-    answers.getSubmission = begun("p1.jpeg");
     await page.locator("#cloudRefreshButton").click();
     await expect.poll(status).toMatch(/: 1 image\(s\).*\n\n- p2\.jpeg \(R3, C\): Not uploaded$/);
     const shown = await page.locator(".ts-control .item").allTextContents();

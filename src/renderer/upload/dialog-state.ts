@@ -10,6 +10,7 @@ export const dialogState = {
   completedUploadUrl: null as string | null,
   /** Offered again until the patient is created or the dialog closes. */
   typedPatientId: "",
+  /** Stays set when an interrupted upload could not be shown, until Refresh succeeds or the dialog closes. */
   uploadDialogOpening: false,
   cloudBootstrapLoading: false,
   cloudFoldersLoading: false,

@@ -1,4 +1,5 @@
 // Opens and closes the upload dialog.
+import type { UploadDestination } from "../../shared/contract/index.ts";
 import { replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
 import { dom } from "../core/dom.ts";
@@ -18,7 +19,7 @@ import {
   uploadDialogGeneration,
 } from "./dialog-state.ts";
 import { failedPhotos, reportInitialUploadFailures } from "./image-queue.ts";
-import { findInterruptedUpload, restoreInterruptedUpload } from "./interrupted-upload.ts";
+import { findInterruptedSubmission, restoreInterruptedUpload } from "./interrupted-upload.ts";
 import { setUploadStatus, showUploadMetadataError, showUploadWarning } from "./status.ts";
 import { resetSubmissionFields, syncSubmissionDescriptionDefault } from "./submission-fields.ts";
 import { forgetPatient, loadCloudBootstrap } from "./workspace.ts";
@@ -52,29 +53,33 @@ export async function openUploadDialog({
   refreshUploadAvailability();
   openDialog(dom.uploadDialog);
   const isLate = uploadDialogGeneration.watch();
+  let interrupted: UploadDestination | null = null;
   try {
+    if (mode === "upload") interrupted = unwrapResult(await OrbelleDesktopAPI.getSessionSubmission());
     const session = unwrapResult(await OrbelleDesktopAPI.getAuthSession());
     if (isLate()) return;
     showAuthSession(session);
     if (!(await ensureSignedIn()) || isLate()) return;
     if (mode === "upload" && !canUpload()) return showUploadWarning("uploadNoCaptures");
-    const interrupted = mode === "upload" ? await findInterruptedUpload() : null;
+    const submission = interrupted && (await findInterruptedSubmission(interrupted));
     if (isLate()) return;
+    if (!submission) interrupted = null;
     const organization =
-      interrupted?.destination.remoteOrganizationId ??
+      interrupted?.remoteOrganizationId ??
       organizationId ??
       state.activeCaptureSubmissionOrganizationId ??
       state.settings.uploadLastOrganizationId ??
       selectedOrganizationId();
     const isLoaded = await loadCloudBootstrap(organization, { renderDefaults: !resetStartFields });
-    if (!isLoaded || !interrupted) return;
-    await restoreInterruptedUpload(interrupted);
+    if (!isLoaded || !interrupted || !submission) return;
+    await restoreInterruptedUpload(interrupted, submission);
     await showUploadResult();
   } catch (error) {
     if (!isLate()) showUploadMetadataError(error);
   } finally {
     if (!isLate()) {
-      dialogState.uploadDialogOpening = false;
+      // Otherwise lists that are loaded later would offer an interrupted upload as a new one.
+      dialogState.uploadDialogOpening = interrupted !== null && dialogState.completedUploadUrl === null;
       refreshUploadAvailability();
     }
   }

@@ -12,10 +12,12 @@ const DATED = / \d{4}-\d\d-\d\d$/;
 const photos = (count: number) => Array.from({ length: count }, (_, i) => capture(`p${i + 1}`, "R3/C"));
 const failure = (message: string, details: object) => Object.assign(new Error(message), details);
 
+/** In local mode, the dialog for a new capillaroscopy. */
 async function openDialog(options: Parameters<typeof openCloudPage>[0] = {}) {
   const opened = await openCloudPage({ captures: photos(1), ...options });
-  const { page, settled } = opened;
-  await page.locator("#openUploadDialogButton").click();
+  const { page, settled, emit } = opened;
+  if (options.local) await emit("onCreateCapillaroscopyWithCameraRequest", {});
+  else await page.locator("#openUploadDialogButton").click();
   await settled();
   return {
     ...opened,
@@ -221,6 +223,21 @@ describe("the destination", () => {
         forSession: true,
       },
     ]);
+  });
+
+  it.each([
+    ["the upload", false],
+    ["a new capillaroscopy", true],
+  ])("of %s is the project that was chosen in the web application", async (_, local) => {
+    const { page, pick, shown, emit, settled, answers, stored } = await openDialog({ local });
+    await pick("Project", "Raynaud");
+    await page.keyboard.press("Escape");
+    answers.getSettings = { ...stored(), uploadPreferredProjectByOrganization: { clinic: "archive" } };
+    answers.startNewSession = { sessionPath: "/next", captures: photos(1) };
+    await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "clinic", projectId: "archive" });
+    if (!local) await page.locator("#openUploadDialogButton").click();
+    await settled();
+    expect((await shown())[2]).toBe("Archive");
   });
 
   it("cannot be used after a failed load, until Refresh succeeds", async () => {

@@ -25,9 +25,9 @@ import { renderCloudUploadDefaults } from "./submission-fields.ts";
 
 /**
  * The choice in the lists that were shown last. An expired sign-in or a failed load clears the lists, and the next load
- * of the same lists restores the choice.
+ * of the same lists restores the patient. The project is remembered in the settings.
  */
-const chosen = { userEmail: "", organizationId: null as string | null, patientId: "", projectId: "" };
+const chosen = { userEmail: "", organizationId: null as string | null, patientId: "" };
 
 const currentUserEmail = () => (state.auth.user?.email ?? "").toLowerCase();
 
@@ -46,10 +46,7 @@ export function forgetPatient() {
 /** Empties everything that depends on the organization. */
 function clearUploadMetadata() {
   const areListsShown = state.cloud.userPermissions !== undefined;
-  if (areListsShown) {
-    chosen.patientId = dom.patientSelect.value;
-    chosen.projectId = dom.projectSelect.value;
-  }
+  if (areListsShown) chosen.patientId = dom.patientSelect.value;
   dialogState.cloudMetadataReady = false;
   dialogState.cloudFoldersLoading = false;
   cloudFolderGeneration.advance();
@@ -74,11 +71,10 @@ function showWorkspace(workspace: CloudBootstrapResult) {
   Object.assign(state.cloud, { organizations, patients, projects, userPermissions, selectedOrganizationId });
   renderOrganizationSelect(selectedOrganizationId);
   // For another organization, or in another user's private workspace, the same patient id is another person.
-  if (chosen.organizationId !== selectedOrganizationId || areListsOfAnotherUser())
-    Object.assign(chosen, { patientId: "", projectId: "" });
+  if (chosen.organizationId !== selectedOrganizationId || areListsOfAnotherUser()) chosen.patientId = "";
   Object.assign(chosen, { userEmail: currentUserEmail(), organizationId: selectedOrganizationId });
   renderPatientSelect(chosen.patientId);
-  renderProjectSelect(initialProjectId(chosen.projectId || rememberedProjectId(selectedOrganizationId)));
+  renderProjectSelect(initialProjectId(rememberedProjectId(selectedOrganizationId)));
   dialogState.cloudMetadataReady = true;
 }
 

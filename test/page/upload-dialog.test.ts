@@ -330,13 +330,67 @@ describe("creating", () => {
     ]);
   });
 
-  it("a patient does not leave the previous patient selected when it fails", async () => {
+  it.each([
+    ["p-0418", "Refused"],
+    ["RHEU 2026 00418", "Patient ID is invalid."],
+  ])("a patient leaves neither a patient nor a name when the ID %s is refused", async (id, message) => {
     const createPatient = () => Promise.reject(new Error("Refused"));
-    const { create, status, pick, shown } = await openDialog({ answers: { createPatient } });
+    const { page, create, status, pick, shown, name, primary, settled } = await openDialog({
+      answers: { createPatient },
+    });
     await pick("Patient", "P-0417");
-    await create("New Patient", "p-0418");
+    await name.fill("Second visit");
+    await create("New Patient", id);
+    await expect.poll(status).toContain(message);
+    expect([(await shown())[1], await name.inputValue()]).toEqual(["--- No patient ---", ""]);
+    await page.locator("#cloudRefreshButton").click();
+    await settled();
+    expect(await primary.isDisabled()).toBe(true);
+    await pick("Patient", "#12");
+    expect(await primary.isEnabled()).toBe(true);
+  });
+
+  it("a new capillaroscopy needs a patient or a typed name, also after Refresh", async () => {
+    const { page, pick, primary, settled } = await openDialog({ local: true });
+    await page.locator("#cloudRefreshButton").click();
+    await settled();
+    expect(await primary.isDisabled()).toBe(true);
+    await pick("Patient", "#12");
+    expect(await primary.isEnabled()).toBe(true);
+  });
+
+  it.each([
+    ["New Patient", "createPatient"],
+    ["New Project", "createProject"],
+    ["New Folder", "createFolder"],
+  ] as const)("%s holds the upload back until the server responds", async (button, member) => {
+    const creation = held<never>();
+    const { create, status, primary, asked, name } = await openDialog({
+      answers: { [member]: () => creation.response },
+    });
+    await create(button, "x1");
+    await expect.poll(() => asked(member)).toHaveLength(1);
+    await name.fill("Visit");
+    expect(await primary.isDisabled()).toBe(true);
+    creation.fail(new Error("Refused"));
     await expect.poll(status).toBe("Refused");
-    expect((await shown())[1]).toBe("--- No patient ---");
+    expect(await primary.isEnabled()).toBe(true);
+  });
+
+  it("a project selects the project, also if the lists can only be loaded later", async () => {
+    const { page, create, status, shown, answers, cloud, settled } = await openDialog();
+    const { cloudBootstrap } = answers;
+    answers.createProject = () => {
+      cloud.projects.push({ ...cloud.projects[1]!, id: "new", name: "Cold hands" });
+      answers.cloudBootstrap = () => Promise.reject(new Error("Down"));
+      return { id: "new" };
+    };
+    await create("New Project", "Cold hands");
+    await expect.poll(status).toMatch(/^Could not load upload details/);
+    answers.cloudBootstrap = cloudBootstrap;
+    await page.locator("#cloudRefreshButton").click();
+    await settled();
+    expect((await shown())[2]).toBe("Cold hands");
   });
 
   it("a patient offers a rejected id again, until the dialog closes", async () => {

@@ -1,5 +1,5 @@
 // Creates a patient, a project or a folder from within the dialog, and selects the new record.
-import type { IpcResult } from "../../shared/contract/index.ts";
+import type { CloudOrganization, IpcResult } from "../../shared/contract/index.ts";
 import {
   normalizeCustomPatientId,
   ORGANIZATION_PATIENT_ID_MODE_ONLY_AUTOMATIC,
@@ -13,7 +13,7 @@ import { translate } from "../core/translate.ts";
 import { askToConfirm, promptText } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { refreshUploadAvailability } from "./controls.ts";
-import { renderPatientSelect, renderProjectSelect } from "./destination-selects.ts";
+import { renderPatientSelect } from "./destination-selects.ts";
 import {
   cloudBootstrapGeneration,
   currentOrganization,
@@ -26,13 +26,18 @@ import { setUploadStatus, showUploadError, showUploadWarning } from "./status.ts
 import { renderCloudUploadDefaults } from "./submission-fields.ts";
 import { loadCloudBootstrap } from "./workspace.ts";
 
-/** Returns null when the request failed, or when the dialog has loaded other lists meanwhile. */
+/**
+ * Locks the lists and the upload meanwhile, since the photos would be filed without the new record. Returns null when the
+ * request failed, or when the dialog has loaded other lists.
+ */
 async function createRecord<Created>(
   status: TextKey,
   request: (organizationId: string | null) => Promise<IpcResult<Created>>,
 ): Promise<Created | null> {
   const organizationId = selectedOrganizationId();
-  const isLate = cloudBootstrapGeneration.watch();
+  const isLate = cloudBootstrapGeneration.begin();
+  dialogState.cloudBootstrapLoading = true;
+  refreshUploadAvailability();
   setUploadStatus(translate(status));
   try {
     const created = unwrapResult(await request(organizationId));
@@ -40,51 +45,52 @@ async function createRecord<Created>(
   } catch (error) {
     if (selectedOrganizationId() === organizationId) showUploadError(error);
     return null;
+  } finally {
+    if (!isLate()) {
+      dialogState.cloudBootstrapLoading = false;
+      refreshUploadAvailability();
+    }
   }
 }
 
-/** Returns null when the user cancels or the entry is invalid. A null `patientId` asks the server for a number. */
-async function askForPatientId(): Promise<{ patientId: string | null } | null> {
-  const organization = currentOrganization();
+/** Resolves to the typed ID, or to null when the user cancels. An empty ID asks the server for a number. */
+async function askForPatientId(organization: CloudOrganization | null): Promise<string | null> {
   const mode = organizationPatientIdMode(organization);
   if (mode === ORGANIZATION_PATIENT_ID_MODE_ONLY_AUTOMATIC)
-    return (await askToConfirm("patientLabel", "uploadConfirmAutoPatientId")) ? { patientId: null } : null;
+    return (await askToConfirm("patientLabel", "uploadConfirmAutoPatientId")) ? "" : null;
   const isRequired = mode === ORGANIZATION_PATIENT_ID_MODE_ONLY_WITH_ID;
-  const entry = await promptText({
+  return promptText({
     title: translate("newPatientButton"),
     message: translate(isRequired ? "uploadPromptPatientIdRequired" : "uploadPromptPatientId"),
-    defaultValue: dialogState.typedPatientId,
+    defaultValue: dialogState.requestedPatientId ?? "",
   });
-  if (entry === null) return null;
-  dialogState.typedPatientId = entry;
-  const { id, error } = normalizeCustomPatientId(entry, organization);
-  if (!error) return { patientId: id };
-  showUploadWarning(entry.trim() ? "uploadPatientIdValidationError" : "uploadPatientIdRequired");
-  return null;
 }
 
 const askForName = async (message: TextKey) => (await promptText({ message: translate(message) }))?.trim();
 
-function selectPatient(patientId: string | undefined) {
-  renderPatientSelect(patientId);
-  renderCloudUploadDefaults({ forcePatientName: true });
-  refreshUploadAvailability();
-}
-
 export async function createPatientFlow() {
-  const entry = await askForPatientId();
-  if (!entry) return;
-  // The previous patient is certainly the wrong one, also when the creation or the reload fails.
-  selectPatient(undefined);
+  const organization = currentOrganization();
+  const entry = await askForPatientId(organization);
+  if (entry === null) return;
+  dialogState.requestedPatientId = entry;
+  // The previous patient is certainly the wrong one, also when the ID is refused or the reload fails.
+  renderPatientSelect();
+  dom.submissionNameInput.value = "";
+  refreshUploadAvailability();
+  const { id: patientId, error } = normalizeCustomPatientId(entry, organization);
+  if (error)
+    return showUploadWarning(entry.trim() ? "uploadPatientIdValidationError" : "uploadPatientIdRequired");
   const patient = await createRecord("uploadCreatingPatient", async (organizationId) => {
-    const response = await OrbelleDesktopAPI.createPatient({ organizationId, ...entry });
+    const response = await OrbelleDesktopAPI.createPatient({ organizationId, patientId });
     // Another computer may have created the patient since the list was loaded.
     if (!response.ok && response.details?.code === "APP_ERROR_PATIENT_EXISTS") await loadCloudBootstrap();
     return response;
   });
-  if (patient) dialogState.typedPatientId = "";
   if (!patient || !(await loadCloudBootstrap())) return;
-  selectPatient(findCreatedPatient(state.cloud.patients, patient)?.id);
+  renderPatientSelect(findCreatedPatient(state.cloud.patients, patient)?.id);
+  renderCloudUploadDefaults({ forcePatientName: true });
+  refreshUploadAvailability();
+  dialogState.requestedPatientId = null;
   setUploadStatus(translate("uploadPatientCreated"));
 }
 
@@ -94,9 +100,7 @@ export async function createProjectFlow() {
   const project = await createRecord("uploadCreatingProject", (organizationId) =>
     OrbelleDesktopAPI.createProject({ organizationId, name, type: "DIAGNOSIS_COLLECTION" }),
   );
-  if (!project || !(await loadCloudBootstrap())) return;
-  renderProjectSelect(project.id);
-  if (await refreshFoldersForSelectedProject({ persistProject: true }))
+  if (project && (await loadCloudBootstrap(undefined, { newProjectId: project.id })))
     setUploadStatus(translate("uploadProjectCreated"));
 }
 
@@ -108,7 +112,8 @@ export async function createFolderFlow() {
   const folder = await createRecord("uploadCreatingFolder", (organizationId) =>
     OrbelleDesktopAPI.createFolder({ organizationId, projectId, parentFolderId, name }),
   );
-  if (!folder || dom.projectSelect.value !== projectId || !(await refreshFoldersForSelectedProject())) return;
-  setUploadStatus(translate("uploadFolderCreated"));
-  await selectUploadFolder(folder.id);
+  if (!folder) return;
+  // Before the reload, which keeps the selection. If the reload fails, the next load selects the remembered folder.
+  void selectUploadFolder(folder.id);
+  if (await refreshFoldersForSelectedProject()) setUploadStatus(translate("uploadFolderCreated"));
 }

@@ -8,10 +8,11 @@ export const dialogState = {
   uploadDialogBusy: false,
   /** URL of the submission that received the photos; set from the end of an upload until the dialog closes. */
   completedUploadUrl: null as string | null,
-  /** Offered again until the patient is created or the dialog closes. */
-  typedPatientId: "",
+  /** The ID of a new patient who has not been created yet, offered again until the dialog closes. Null if there is none. */
+  requestedPatientId: null as string | null,
   /** Stays set when an interrupted upload could not be shown, until Refresh succeeds or the dialog closes. */
   uploadDialogOpening: false,
+  /** Also set while a new patient, project or folder is being created. */
   cloudBootstrapLoading: false,
   cloudFoldersLoading: false,
   /** The patients, projects and permissions of the selected organization are loaded. */

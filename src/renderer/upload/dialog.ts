@@ -93,7 +93,7 @@ export async function resumeUpload() {
 
 function cleanUpAfterClose() {
   abandonLoads();
-  dialogState.typedPatientId = "";
+  dialogState.requestedPatientId = null;
   if (dialogState.completedUploadUrl === null) return;
   dialogState.completedUploadUrl = null;
   // Not earlier: an upload, or its retry, needs the photo's record in the main process's current session.

@@ -8,7 +8,12 @@ import { dom } from "../core/dom.ts";
 import { state } from "../core/state.ts";
 import { translate } from "../core/translate.ts";
 import { currentDateTag } from "../core/utilities.ts";
-import { currentOrganization, selectedPatient } from "./dialog-state.ts";
+import {
+  currentOrganization,
+  dialogState,
+  isStartCaptureDialogMode,
+  selectedPatient,
+} from "./dialog-state.ts";
 import { patientToSubmissionName } from "./patient-names.ts";
 
 const DIGITS_ONLY_MESSAGE_KEY = "identifier_must_be_one_to_four_numbers";
@@ -21,8 +26,12 @@ export const selectedOrgDescriptionAllowed = () =>
 
 const nameFromPatient = () => patientToSubmissionName(selectedPatient(), currentOrganization());
 
-/** Empty when the organization has a name rule, which the dated default would most likely break. */
+/**
+ * Empty when the organization has a name rule, which the dated default would most likely break. Also empty before a new
+ * examination and after a refused patient ID: without a name, one click cannot go on without the patient.
+ */
 function fallbackSubmissionName(): string {
+  if (isStartCaptureDialogMode() || dialogState.requestedPatientId !== null) return "";
   if (organizationSubmissionNameRegex(currentOrganization())) return "";
   return `${translate("defaultSubmissionPrefix")} ${currentDateTag()}`;
 }

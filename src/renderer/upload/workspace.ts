@@ -19,7 +19,11 @@ import {
   selectedOrganizationId,
 } from "./dialog-state.ts";
 import { clearFolderTree, refreshFoldersForSelectedProject } from "./folder-tree.ts";
-import { persistOrganizationSelection, rememberedProjectId } from "./remembered-destination.ts";
+import {
+  persistOrganizationSelection,
+  persistProjectSelection,
+  rememberedProjectId,
+} from "./remembered-destination.ts";
 import { setUploadStatus, showUploadMetadataError, showUploadWarning } from "./status.ts";
 import { renderCloudUploadDefaults } from "./submission-fields.ts";
 
@@ -83,7 +87,7 @@ export async function loadCloudBootstrap(
   organizationId = selectedOrganizationId() ??
     chosen.organizationId ??
     state.settings.uploadLastOrganizationId,
-  { renderDefaults = true, persistOrganization = false } = {},
+  { renderDefaults = true, persistOrganization = false, newProjectId = "" } = {},
 ): Promise<boolean> {
   if (isDestinationLocked()) return false;
   const isLate = cloudBootstrapGeneration.begin();
@@ -98,6 +102,8 @@ export async function loadCloudBootstrap(
       return false;
     }
     if (persistOrganization) await persistOrganizationSelection(organizationId);
+    // Selects the project in this load, or in the next if this one fails.
+    if (newProjectId) await persistProjectSelection(newProjectId);
     if (isLate()) return false;
     const workspace = unwrapResult(await OrbelleDesktopAPI.cloudBootstrap({ organizationId }));
     if (isLate()) return false;

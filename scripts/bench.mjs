@@ -6,7 +6,7 @@ import { basename, join } from "node:path";
 import { install, root } from "./prepare.mjs";
 import { external } from "./runtime-packages.mjs";
 
-install("tests");
+await install("tests");
 const { build } = await import("esbuild");
 const { buildAll } = await import("./build.mjs");
 

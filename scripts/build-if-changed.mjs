@@ -1,7 +1,7 @@
 // Loads the bundler only for a build, so this module can be imported before anything is installed.
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { INSTALLED_LOCK, root } from "./prepare.mjs";
+import { INSTALLED_LOCK, root, whileLocked } from "./prepare.mjs";
 
 function newestChange(folder) {
   let newest = 0;
@@ -12,17 +12,23 @@ function newestChange(folder) {
   return newest;
 }
 
-/** Builds only when something is newer than the last build, so that a second start is immediate. */
-export async function buildIfChanged() {
+function isBuilt() {
   const built = join(root, "dist/main.js");
   const changes = [
     ...["src", "packages", "scripts"].map(newestChange),
     // The program's version, and the installed libraries, which also decide whether local mode is built.
     ...[join(root, "package.json"), INSTALLED_LOCK].map((file) => statSync(file).mtimeMs),
   ];
-  if (existsSync(built) && statSync(built).mtimeMs > Math.max(...changes)) return;
-  const { buildAll } = await import("./build.mjs");
-  await buildAll();
-  // The program runs in this process, so the bundler's child process would stay until the program ends.
-  await (await import("esbuild")).stop();
+  return existsSync(built) && statSync(built).mtimeMs > Math.max(...changes);
+}
+
+/** Builds only when something is newer than the last build, so that a second start is immediate. */
+export function buildIfChanged() {
+  return whileLocked(async () => {
+    if (isBuilt()) return;
+    const { buildAll } = await import("./build.mjs");
+    await buildAll();
+    // The program runs in this process, so the bundler's child process would stay until the program ends.
+    await (await import("esbuild")).stop();
+  });
 }

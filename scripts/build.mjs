@@ -11,7 +11,7 @@ import { buildPage } from "./build-page.mjs";
 import { buildWebApp } from "./build-web-app.mjs";
 import { writeDependencyNotices } from "./dependency-notices.mjs";
 import { removeOldChunks } from "./old-chunks.mjs";
-import { hasLocalModePackages, root } from "./prepare.mjs";
+import { hasLocalModePackages, root, whileLocked } from "./prepare.mjs";
 import { external } from "./runtime-packages.mjs";
 
 async function besideMain() {
@@ -59,14 +59,16 @@ export async function buildProgram(dist, embedded = { appConfig: "", localApiCon
 }
 
 /** The development build. */
-export async function buildAll() {
-  const dist = join(root, "dist");
-  await buildModels(root, join(root, "build/generated-resources/models"));
-  if (hasLocalModePackages()) await buildLocalMode(dist);
-  // Built last: build-if-changed.mjs takes the date of main.js as the date of a complete build.
-  const files = await buildProgram(dist);
-  removeOldChunks(dist, files);
-  writeDependencyNotices(dist, join(dist, "page"));
+export function buildAll() {
+  return whileLocked(async () => {
+    const dist = join(root, "dist");
+    await buildModels(root, join(root, "build/generated-resources/models"));
+    if (hasLocalModePackages()) await buildLocalMode(dist);
+    // Built last: build-if-changed.mjs takes the date of main.js as the date of a complete build.
+    const files = await buildProgram(dist);
+    removeOldChunks(dist, files);
+    writeDependencyNotices(dist, join(dist, "page"));
+  });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 import { buildIfChanged } from "./build-if-changed.mjs";
 import { install, root } from "./prepare.mjs";
 
-install("tests");
+await install("tests");
 await buildIfChanged();
 
 // One folder below the root, like the sources that find the built program relative to their own URL.

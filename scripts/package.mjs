@@ -2,7 +2,7 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import { install, root } from "./prepare.mjs";
+import { install, root, whileLocked } from "./prepare.mjs";
 
 /** npm runs scripts in the project's folder, but the user's paths are relative to where npm was called. */
 const userPath = (path) => resolve(process.env.INIT_CWD ?? "", path);
@@ -23,12 +23,14 @@ try {
   const isLocal = config?.localMode === true;
   const name = isLocal ? "vistrel-local" : "vistrel";
   const output = values.output ? userPath(values.output) : join(root, "build", name);
-  // Only the default folder is replaced: one that the user names may hold other files.
-  if (!values.output) rmSync(output, { recursive: true, force: true });
-  if (existsSync(output)) throw new Error(`${output} already exists.`);
-  install(isLocal ? "localPackaging" : "packaging");
-  const { buildPackage } = await import("./build-package.mjs");
-  await buildPackage(output, config);
+  await whileLocked(async () => {
+    // Only the default folder is replaced: one that the user names may hold other files.
+    if (!values.output) rmSync(output, { recursive: true, force: true });
+    if (existsSync(output)) throw new Error(`${output} already exists.`);
+    await install(isLocal ? "localPackaging" : "packaging");
+    const { buildPackage } = await import("./build-package.mjs");
+    await buildPackage(output, config);
+  });
   console.log(`Packaged into ${output}`);
 } catch (error) {
   console.error(error.message);

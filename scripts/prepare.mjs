@@ -1,7 +1,7 @@
 // Prepares a fresh checkout: installs system packages and npm packages.
 // Runs before anything is installed, so it uses nothing but Node.js.
 import { spawnSync } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, existsSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -68,16 +68,39 @@ const PURPOSES = {
 };
 
 /** A copy of the lock file, written when an installation is complete. */
-export const INSTALLED_LOCK = join(root, "node_modules/.installed-lock");
+export const INSTALLED_LOCK = join(root, "node_modules/.installed-package-lock.json");
 
 const isInstalled = (scope) => existsSync(join(root, "node_modules", scope.includes));
 export const hasLocalModePackages = () => isInstalled(NPM_SCOPES.localMode);
 
+/** The open file that holds this process's lock on the checkout. */
+let lock = null;
+
 /** Returns whether the command succeeded. Its output goes to the terminal. */
 function run(command, args) {
+  // The command inherits the lock, and keeps it if this process is killed. flock itself needs it as file 3.
+  const stdio = ["inherit", "inherit", "inherit", lock ?? "ignore"];
   // On Windows npm is a script, which only a shell can start.
-  const options = { cwd: root, stdio: "inherit", shell: process.platform === "win32" };
-  return spawnSync(command, args, options).status === 0;
+  return spawnSync(command, args, { cwd: root, stdio, shell: process.platform === "win32" }).status === 0;
+}
+
+/**
+ * Installs or builds while no other command does so in this checkout: two installations at once delete each other's
+ * packages. The system releases the lock when the process ends. Without `flock`, as on macOS and Windows, there is none.
+ */
+export async function whileLocked(action) {
+  if (lock !== null || !onPath("flock")) return action();
+  lock = openSync(root);
+  try {
+    if (!run("flock", ["--nonblock", "3"])) {
+      console.log("Waiting for another Vistrel command, which is installing or building …");
+      run("flock", ["3"]);
+    }
+    return await action();
+  } finally {
+    closeSync(lock);
+    lock = null;
+  }
 }
 
 /**
@@ -131,8 +154,10 @@ function installNpmPackages(needed) {
 
 /** @param {keyof typeof PURPOSES} purpose */
 export function install(purpose = "program") {
-  installSystemPackages(PURPOSES[purpose].system);
-  installNpmPackages(PURPOSES[purpose].npm);
+  return whileLocked(() => {
+    installSystemPackages(PURPOSES[purpose].system);
+    installNpmPackages(PURPOSES[purpose].npm);
+  });
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) install(process.argv[2]);
+if (process.argv[1] === fileURLToPath(import.meta.url)) await install(process.argv[2]);

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { buildIfChanged } from "./build-if-changed.mjs";
 import { install, root } from "./prepare.mjs";
 
-install("localMode");
+await install("localMode");
 await buildIfChanged();
 process.env.ORBELLE_CONFIG_PATH = join(root, "resources/local/config.json");
 await import("../dist/main.js");

@@ -2,6 +2,6 @@
 import { buildIfChanged } from "./build-if-changed.mjs";
 import { install } from "./prepare.mjs";
 
-install();
+await install();
 await buildIfChanged();
 await import("../dist/main.js");

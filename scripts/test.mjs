@@ -3,7 +3,7 @@ import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 import { install, root } from "./prepare.mjs";
 
-install("tests");
+await install("tests");
 const runner = join(root, "node_modules/vitest/vitest.mjs");
 const { status } = spawnSync(process.execPath, [runner, "run", ...process.argv.slice(2)], {
   cwd: root,

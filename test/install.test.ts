@@ -1,0 +1,48 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { expect, onTestFinished, test, vi } from "vitest";
+
+/** Stands in for npm: fails while another one is installing, and finishes once the file `network` exists. */
+const NPM = `#!/bin/sh
+mkdir installing || { echo "two at once" >> log; exit 1; }
+until [ -e network ]; do sleep 0.05; done
+mkdir -p node_modules/esbuild
+rmdir installing
+echo installed >> log
+`;
+
+test("commands of one checkout install in turn, also after one of them was killed", async () => {
+  const checkout = mkdtempSync(join(tmpdir(), "vistrel-install-"));
+  onTestFinished(() => rmSync(checkout, { recursive: true }));
+  mkdirSync(join(checkout, "bin"));
+  cpSync("scripts/prepare.mjs", join(checkout, "scripts/prepare.mjs"));
+  writeFileSync(join(checkout, "package-lock.json"), "{}");
+  writeFileSync(join(checkout, "bin/npm"), NPM, { mode: 0o755 });
+
+  const install = () => {
+    const env = { PATH: `${join(checkout, "bin")}:${process.env.PATH}` };
+    const child = spawn(process.execPath, [join(checkout, "scripts/prepare.mjs"), "packaging"], { env });
+    return { child, output: text(child.stdout), exit: once(child, "exit") };
+  };
+  const killed = install();
+  await vi.waitUntil(() => existsSync(join(checkout, "installing")));
+  killed.child.kill("SIGKILL");
+  await killed.exit;
+
+  // Its npm is still running.
+  const others = [install(), install()];
+  await Promise.all(others.map(({ child }) => once(child.stdout, "data")));
+  writeFileSync(join(checkout, "network"), "");
+
+  expect(await Promise.all(others.map(({ exit }) => exit))).toEqual([
+    [0, null],
+    [0, null],
+  ]);
+  for (const { output } of others) expect(await output).toMatch(/^Waiting for another Vistrel command/);
+  // The killed command's npm, and one more, because nobody knows whether the first was complete.
+  expect(readFileSync(join(checkout, "log"), "utf8")).toBe("installed\ninstalled\n");
+});

@@ -26,7 +26,9 @@ test("on a full disk, a photo, a backup, a restore and a start each say so and c
   const start = async (pageUrl?: RegExp) => {
     const config = { localStorageDataDir: storage };
     const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false };
-    const started = await startLocalProgram({ home, config, settings, pageUrl, env: SMALL_MICROSCOPE });
+    // Many German desktops set this variable. PostgreSQL would translate the messages that tell of a full disk.
+    const env = { ...SMALL_MICROSCOPE, LANGUAGE: "de" };
+    const started = await startLocalProgram({ home, config, settings, pageUrl, env });
     onTestFinished(started.stop);
     return started;
   };
@@ -69,7 +71,7 @@ test("on a full disk, a photo, a backup, a restore and a start each say so and c
 
   fillDisk();
   const failed = await start(/^data:.*btn-retry/);
-  await failed.page.getByText(DISK_FULL).waitFor();
+  await failed.page.getByText(`${DISK_FULL} Your records are still in ${storage}.`).waitFor();
   await failed.stop();
 
   rmSync(filler);

@@ -135,8 +135,11 @@ describe("the record button", () => {
     const { button, read, label, change } = await openRecorder();
     await button.click();
     await expect.poll(label).toContain("Stop");
-    await change({ recording: false, error: "No space left" });
-    await expect.poll(read).toMatchObject({ status: "Recording ended early: No space left" });
+    await change({ recording: false, error: "The video encoder stopped: No space left on device" });
+    const status = expect.stringMatching(
+      /^Recording ended early: The drive that stores the photos is full\./,
+    );
+    await expect.poll(read).toMatchObject({ status });
   });
 });
 

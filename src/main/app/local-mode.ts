@@ -15,6 +15,7 @@ import { acquireDatabaseLock, DatabaseLockRefusedError } from "../local-stack/da
 import { LocalStackManager } from "../local-stack/local-stack-manager.ts";
 import {
   ChangedStorageError,
+  readDatabaseId,
   rememberDatabase,
   requireKnownDatabase,
 } from "../local-stack/storage-folder.ts";
@@ -62,7 +63,10 @@ export async function startLocalMode(
     const reason = findReason(error);
     if (!reason) captureSentryException(error, { scope: "boot:local-stack" });
     await shutdown.stopLocalStack();
-    sharedState.localStackError = { reason };
+    const isDatabaseKept = !(error instanceof ChangedStorageError) && readDatabaseId(stack.storageDataDir);
+    sharedState.localStackError = {
+      reason: isDatabaseKept ? withDatabaseFolder(stack.storageDataDir, reason) : reason,
+    };
     runtime = failedLocalRuntime(mainText(language, "startupErrorLocalMessage"), stack.storageDataDir);
   }
   stopIfShuttingDown();
@@ -103,8 +107,18 @@ async function showCrashPage(shell: Shell): Promise<void> {
   }
 }
 
+type Reason = (language: LanguageCode) => string;
+
+/** In a folder chosen on the error page, the user would find an empty database instead of the records. */
+function withDatabaseFolder(dataDir: string, reason?: Reason): Reason {
+  return (language) => {
+    const cause = reason?.(language) ?? mainText(language, "localStackErrorMessage");
+    return `${cause} ${fillText(mainText(language, "localDatabaseKept"), { dataDir })}`;
+  };
+}
+
 /** Undefined unless the user can remedy the cause. */
-function findReason(error: unknown): ((language: LanguageCode) => string) | undefined {
+function findReason(error: unknown): Reason | undefined {
   if (isDiskFullError(error)) return (language) => mainText(language, "localDiskFull");
   if (!(error instanceof ChangedStorageError)) return undefined;
   const { dataDir, reason } = error;

@@ -136,6 +136,7 @@ test.each<[string, string, unknown, string, WaitingReason?, exists?: boolean | "
   ["an unsupported format", "refused", refusal(415), "eva"],
   ["a photo that fails the validation", "refused", refusal(422), "max"],
   ["a full quota", "kept", refusal(400, "MONTHLY_UPLOADED_IMAGES_IS_OVER_LIMIT"), "eva", "waitingForQuota"],
+  ["a full drive", "sent again", refusal(507, "STORAGE_FULL"), "eva", "waitingForSpace"],
   ["an overloaded server", "sent again", refusal(503), "eva", "waitingForServer"],
   ["an internal error", "sent again", refusal(500), "eva", "waitingForServer"],
   ["too many requests", "sent again", refusal(429), "eva", "waitingForServer"],

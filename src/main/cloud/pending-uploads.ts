@@ -47,6 +47,7 @@ export type WaitingReason =
   | "waitingForServer"
   | "waitingForPermission"
   | "waitingForQuota"
+  | "waitingForSpace"
   | "waitingForAcceptance"
   | "waitingElsewhere";
 
@@ -177,7 +178,7 @@ export class PendingUploads {
     return this.#lastPass;
   }
 
-  /** If photos still wait for the server, the next pass follows after the pause. */
+  /** If photos still wait for the server or for free space, the next pass follows after the pause. */
   async #storeAll(pauseMs: number): Promise<void> {
     clearTimeout(this.#retry);
     this.#retry = undefined;
@@ -217,7 +218,7 @@ export class PendingUploads {
     await this.#keepRefused(refused);
     const counts = this.#count(waiting);
     this.#report(counts);
-    if (!counts.has("waitingForServer")) return;
+    if (!counts.has("waitingForServer") && !counts.has("waitingForSpace")) return;
     const nextPass = () => void this.storeLeftovers(Math.min(2 * pauseMs, MAX_PAUSE_MS));
     this.#retry = setTimeout(nextPass, Math.max(pauseMs, retryAfterMs)).unref();
   }
@@ -274,8 +275,9 @@ export class PendingUploads {
   }
 
   #waitingReason(error: unknown, photo: Account): WaitingReason {
-    const { httpStatus } = Object(error);
+    const { httpStatus, code } = Object(error);
     if (httpStatus === 401) return "waitingForSignIn";
+    if (code === "STORAGE_FULL") return "waitingForSpace";
     if (isQuotaRefusal(error)) return "waitingForQuota";
     if ([404, 410].includes(httpStatus) && this.#isOfOtherDatabase(photo)) return "waitingElsewhere";
     if ([403, 404, 410].includes(httpStatus)) return "waitingForPermission";

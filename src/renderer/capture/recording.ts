@@ -23,7 +23,7 @@ async function refreshAfterVideoStop({ error, metadataSaved }: VideoRecordingSta
   try {
     await reloadSession();
     const problems = [
-      error && translateWithParams("videoRecordingEndedEarly", "", { error }),
+      error && translateWithParams("videoRecordingEndedEarly", "", { error: mapFriendlyApiError(error) }),
       metadataSaved === false && translate("videoRecordingMetadataNotSaved"),
     ].filter(Boolean);
     if (problems.length > 0) setCameraStatus(problems.join(" "), "warning");
@@ -36,7 +36,8 @@ function applyVideoRecordingStatus(status: VideoRecordingStatus) {
   const previous = state.videoRecording;
   state.videoRecording = status;
   updateVideoRecordingButtonState();
-  if (status.error && status.error !== previous.error) setCameraStatus(status.error, "error");
+  if (status.error && status.error !== previous.error)
+    setCameraStatus(mapFriendlyApiError(status.error), "error");
   // Covers a manual stop, the duration limit and an encoder failure.
   if (previous.recording && !status.recording && status.outputPath) void refreshAfterVideoStop(status);
 }

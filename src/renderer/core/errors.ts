@@ -65,8 +65,10 @@ const statusMessages: Readonly<Record<number, TextKey>> = {
   429: "apiErrorHttp429",
 };
 
-/** Patterns that identify connection failures. The first match wins. */
-const connectionMessages: readonly (readonly [RegExp, TextKey])[] = [
+/** Patterns that identify connection failures and a full drive. The first match wins. */
+const systemMessages: readonly (readonly [RegExp, TextKey])[] = [
+  // Words of the system, also in the video encoder's output. A translated text has the code only.
+  [/no space left on device|disk quota exceeded/i, "apiErrorStorageFull"],
   [
     /\b(?:ETIMEDOUT|ESOCKETTIMEDOUT|UND_ERR_(?:CONNECT|HEADERS|BODY)_TIMEOUT|ERR_(?:CONNECTION_)?TIMED_OUT|TimeoutError|timed?\s*out)\b/i,
     "apiErrorHttp408",
@@ -112,7 +114,7 @@ export function mapFriendlyApiError(error: unknown): string {
 
   const name = typeof details.name === "string" ? details.name.trim() : "";
   const everything = `${code} ${name} ${message}`;
-  for (const [pattern, key] of connectionMessages) if (pattern.test(everything)) return translate(key);
+  for (const [pattern, key] of systemMessages) if (pattern.test(everything)) return translate(key);
 
   // An unknown code is a server error code only if a server responded.
   if (code && (status > 0 || details.errorCode || codeInMessage))

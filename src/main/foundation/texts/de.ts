@@ -49,6 +49,7 @@ export const de: MainTexts = {
   waitingForServer: "Warten auf den Server; das Programm versucht es weiter",
   waitingForPermission: "Ihr Konto darf sie nicht sichern",
   waitingForQuota: "Das Speicherlimit ist erreicht",
+  waitingForSpace: "Das Laufwerk für die Fotos ist voll; das Programm versucht es weiter",
   waitingForAcceptance: "Der Server nimmt sie zurzeit nicht an",
   waitingElsewhere: "Für eine andere Cloud oder einen anderen Speicherordner aufgenommen",
   otherUserMessage:
@@ -87,6 +88,8 @@ export const de: MainTexts = {
   localRestoreRecoveryClose: "Programm schließen",
   localArchiveDamaged: "Die Sicherungsdatei ist beschädigt oder unvollständig. Es wurde nichts geändert.",
   localDiskFull: "Das Laufwerk ist voll. Geben Sie Speicherplatz frei und versuchen Sie es erneut.",
+  localDatabaseKept:
+    "Ihre Daten sind weiterhin in {dataDir}. In einem anderen Speicherordner würde eine leere Datenbank angelegt.",
   localDatabaseMissing:
     "Die Datenbank wurde in {dataDir} nicht gefunden. Liegt der Ordner auf einem externen Laufwerk oder einem Netzlaufwerk, verbinden Sie das Laufwerk und versuchen Sie es erneut. Wählen Sie andernfalls den Ordner mit der Datenbank. In einem leeren Ordner wird eine neue Datenbank angelegt.",
   localDatabaseReplaced:

@@ -46,6 +46,7 @@ export const en = {
   waitingForServer: "Waiting for the server; the program keeps trying",
   waitingForPermission: "Your account may not store them",
   waitingForQuota: "The storage limit is reached",
+  waitingForSpace: "The drive that stores the photos is full; the program keeps trying",
   waitingForAcceptance: "The server does not accept them at the moment",
   waitingElsewhere: "Taken for another cloud or storage folder",
   otherUserMessage: "The web application logged in another user, so Orbelle has logged out.",
@@ -82,6 +83,8 @@ export const en = {
   localRestoreRecoveryClose: "Close Program",
   localArchiveDamaged: "The backup file is damaged or incomplete. Nothing was changed.",
   localDiskFull: "The drive is full. Free some space and try again.",
+  localDatabaseKept:
+    "Your records are still in {dataDir}. Any other storage folder would start with an empty database.",
   localDatabaseMissing:
     "The database was not found in {dataDir}. If the folder is on an external or network drive, connect the drive and retry. Otherwise, choose the folder that contains the database. An empty folder gets a new database.",
   localDatabaseReplaced:

@@ -48,6 +48,7 @@ export const es: MainTexts = {
   waitingForServer: "Esperan al servidor; el programa sigue intentándolo",
   waitingForPermission: "Su cuenta no puede guardarlas",
   waitingForQuota: "Se ha alcanzado el límite de almacenamiento",
+  waitingForSpace: "La unidad donde se guardan las fotos está llena; el programa sigue intentándolo",
   waitingForAcceptance: "El servidor no las acepta por ahora",
   waitingElsewhere: "Tomadas para otra nube u otra carpeta de almacenamiento",
   otherUserMessage: "La aplicación web inició la sesión de otro usuario, por lo que Orbelle cerró la suya.",
@@ -85,6 +86,8 @@ export const es: MainTexts = {
   localRestoreRecoveryClose: "Cerrar el programa",
   localArchiveDamaged: "La copia de seguridad está dañada o incompleta. No se ha cambiado nada.",
   localDiskFull: "La unidad está llena. Libere espacio y vuelva a intentarlo.",
+  localDatabaseKept:
+    "Sus datos siguen en {dataDir}. En otra carpeta de almacenamiento se crearía una base de datos vacía.",
   localDatabaseMissing:
     "No se ha encontrado la base de datos en {dataDir}. Si la carpeta está en una unidad externa o de red, conecte la unidad y vuelva a intentarlo. Si no, elija la carpeta que contiene la base de datos. En una carpeta vacía se crea una base de datos nueva.",
   localDatabaseReplaced:

@@ -48,6 +48,7 @@ export const it: MainTexts = {
   waitingForServer: "In attesa del server; il programma continua a provare",
   waitingForPermission: "Il suo account non può archiviarle",
   waitingForQuota: "Il limite di archiviazione è stato raggiunto",
+  waitingForSpace: "L'unità in cui sono salvate le foto è piena; il programma continua a provare",
   waitingForAcceptance: "Il server al momento non le accetta",
   waitingElsewhere: "Scattate per un altro cloud o un'altra cartella di archiviazione",
   otherUserMessage: "L'applicazione web ha fatto accedere un altro utente, quindi Orbelle si è disconnesso.",
@@ -84,6 +85,8 @@ export const it: MainTexts = {
   localRestoreRecoveryClose: "Chiudi il programma",
   localArchiveDamaged: "Il file di backup è danneggiato o incompleto. Non è stato modificato nulla.",
   localDiskFull: "L'unità è piena. Liberare spazio e riprovare.",
+  localDatabaseKept:
+    "I dati sono ancora in {dataDir}. In un'altra cartella di archiviazione verrebbe creato un database vuoto.",
   localDatabaseMissing:
     "Il database non è stato trovato in {dataDir}. Se la cartella si trova su un'unità esterna o di rete, collegare l'unità e riprovare. Altrimenti scegliere la cartella che contiene il database. In una cartella vuota viene creato un nuovo database.",
   localDatabaseReplaced:

@@ -48,6 +48,7 @@ export const sk: MainTexts = {
   waitingForServer: "Čakajú na server; program to skúša ďalej",
   waitingForPermission: "Váš účet ich nesmie uložiť",
   waitingForQuota: "Limit úložiska je dosiahnutý",
+  waitingForSpace: "Disk, na ktorý sa ukladajú fotografie, je plný; program to skúša ďalej",
   waitingForAcceptance: "Server ich momentálne neprijíma",
   waitingElsewhere: "Vytvorené pre iný cloud alebo iný priečinok úložiska",
   otherUserMessage: "Webová aplikácia prihlásila iného používateľa, preto sa Orbelle odhlásil.",
@@ -83,6 +84,8 @@ export const sk: MainTexts = {
   localRestoreRecoveryClose: "Zatvoriť program",
   localArchiveDamaged: "Súbor zálohy je poškodený alebo neúplný. Nič sa nezmenilo.",
   localDiskFull: "Disk je plný. Uvoľnite miesto a skúste to znova.",
+  localDatabaseKept:
+    "Vaše údaje sú stále v priečinku {dataDir}. V inom priečinku úložiska by sa vytvorila prázdna databáza.",
   localDatabaseMissing:
     "Databáza sa v {dataDir} nenašla. Ak je priečinok na externom alebo sieťovom disku, pripojte disk a skúste to znova. Inak vyberte priečinok, v ktorom je databáza. V prázdnom priečinku sa vytvorí nová databáza.",
   localDatabaseReplaced:

@@ -64,7 +64,7 @@ export function buildAll() {
     const dist = join(root, "dist");
     await buildModels(root, join(root, "build/generated-resources/models"));
     if (hasLocalModePackages()) await buildLocalMode(dist);
-    // Built last: build-if-changed.mjs takes the date of main.js as the date of a complete build.
+    // Built last: install-and-build.mjs takes the date of main.js as the date of a complete build.
     const files = await buildProgram(dist);
     removeOldChunks(dist, files);
     writeDependencyNotices(dist, join(dist, "page"));

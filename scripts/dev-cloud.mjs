@@ -1,11 +1,10 @@
 // npm run dev-cloud: starts the tests' cloud on this computer, and the program configured to use it.
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { buildIfChanged } from "./build-if-changed.mjs";
-import { install, root } from "./prepare.mjs";
+import { installAndBuild } from "./install-and-build.mjs";
+import { root } from "./prepare.mjs";
 
-await install("tests");
-await buildIfChanged();
+await installAndBuild("tests");
 
 // One folder below the root, like the sources that find the built program relative to their own URL.
 const outfile = join(root, ".cache/dev-cloud.mjs");

@@ -1,7 +1,5 @@
 // npm start: installs missing dependencies, then runs the program in this process.
-import { buildIfChanged } from "./build-if-changed.mjs";
-import { install } from "./prepare.mjs";
+import { installAndBuild } from "./install-and-build.mjs";
 
-await install();
-await buildIfChanged();
+await installAndBuild("program");
 await import("../dist/main.js");

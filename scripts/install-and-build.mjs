@@ -1,7 +1,7 @@
 // Loads the bundler only for a build, so this module can be imported before anything is installed.
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { INSTALLED_LOCK, root, whileLocked } from "./prepare.mjs";
+import { INSTALLED_LOCK, install, root, whileLocked } from "./prepare.mjs";
 
 function newestChange(folder) {
   let newest = 0;
@@ -22,9 +22,10 @@ function isBuilt() {
   return existsSync(built) && statSync(built).mtimeMs > Math.max(...changes);
 }
 
-/** Builds only when something is newer than the last build, so that a second start is immediate. */
-export function buildIfChanged() {
+/** Prepares a start. Builds only when something is newer than the last build, so that a second start is immediate. */
+export function installAndBuild(purpose) {
   return whileLocked(async () => {
+    await install(purpose);
     if (isBuilt()) return;
     const { buildAll } = await import("./build.mjs");
     await buildAll();

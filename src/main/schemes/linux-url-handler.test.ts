@@ -64,7 +64,7 @@ test("the first registration writes the entry, the second only confirms it", asy
     ["xdg-mime", "query", "default", "x-scheme-handler/orbelle"],
   ];
   expect(commands).toEqual([["update-desktop-database", folder], ...confirmation]);
-  expect(await readFile(result.desktopFilePath, "utf8")).toContain('Exec="/opt/vistrel" %u\n');
+  expect(await readFile(result.desktopFilePath, "utf8")).toContain("Exec=/opt/vistrel %u\n");
 
   commands = [];
   expect((await register()).registered).toBe(true);

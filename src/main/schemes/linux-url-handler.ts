@@ -60,7 +60,10 @@ function escapeDesktopEntryValue(value: string): string {
 
 function escapeDesktopExecArgument(value: string): string {
   if (breaksLine(value)) throw new Error("Desktop entry arguments cannot contain line breaks");
-  return `"${value.replaceAll("%", "%%").replace(/[\\`"$]/g, "\\$&")}"`;
+  const argument = value.replaceAll("%", "%%");
+  // On a desktop without a launcher of its own, such as LXDE or i3, xdg-open takes quotes for a part of the path.
+  if (!/[\s"'\\<>~|&;$*?#()`]/.test(argument)) return argument;
+  return `"${argument.replace(/[\\`"$]/g, "\\$&")}"`;
 }
 
 export function buildLinuxProtocolDesktopEntry(

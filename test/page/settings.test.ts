@@ -132,6 +132,20 @@ describe("the Settings dialog", () => {
     );
   });
 
+  it("names the keys that were refused, and says when the settings are not on the disk", async () => {
+    const { page, save, dialog, error } = await openSettings({
+      updateSettings: (patch) => ({ ...settings, ...Object(patch), handsFreeShortcuts: {}, unsaved: true }),
+    });
+    await page.getByRole("button", { name: "Record Next sector" }).click();
+    await page.keyboard.press("Tab");
+    await page.getByLabel("Language").selectOption("de");
+    await save();
+    const refused = I18N.de.handsFreeRefused.replace("{keys}", "Tab (Nächster Sektor)");
+    await expect.poll(() => error.textContent()).toBe(`${I18N.de.settingsNotOnDisk}\n\n${refused}`);
+    expect(await page.locator(".settings-saved-toast").count()).toBe(0);
+    expect(await dialog.isVisible()).toBe(true);
+  });
+
   it("records a shortcut, and rejects one that is already assigned", async () => {
     const { page, saved, save, error } = await openSettings({
       bootstrap: { ...bootstrap, settings: { ...settings, handsFreeShortcuts: { gscopeFocusUp: "KeyU" } } },

@@ -180,6 +180,14 @@ test("the page changes neither the proxy nor the benchmark's result with the set
   });
 });
 
+test("the response to a change tells that the settings file could not be written", async () => {
+  Object.assign(sharedState.settingsStore!, { isUnsaved: true });
+  expect(await ask("settings:update", { language: "de" })).toMatchObject({
+    ok: true,
+    data: { language: "de", unsaved: true },
+  });
+});
+
 test.each(["ui:create-capillaroscopy-with-camera", "ui:load-capillaroscopy-with-camera"] as const)(
   "a guest may use %s only while the web view is visible",
   async (channel) => {

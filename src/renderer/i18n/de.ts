@@ -772,6 +772,8 @@ export const I18N_DE: TextTable = {
   settingSectorC: "Sektor C anzeigen",
   settingSectorD: "Sektor D anzeigen",
   settingsSaveFailedTitle: "Einstellungen konnten nicht gespeichert werden",
+  settingsNotOnDisk:
+    "Ihre Einstellungen gelten, bis Sie das Programm schließen, konnten aber nicht gespeichert werden. Prüfen Sie, ob der Datenordner des Programms beschreibbar und auf seinem Laufwerk noch Platz ist.",
   settingsOnlyProxySavedMessage:
     "Die Proxy-Einstellungen wurden übernommen, Ihre übrigen Einstellungen wurden jedoch nicht geändert. Prüfen Sie, ob der Datenordner des Programms beschreibbar ist, und versuchen Sie es erneut.",
   settingsSaveFailedMessage:
@@ -795,6 +797,8 @@ export const I18N_DE: TextTable = {
   handsFreeClear: "Entfernen",
   handsFreeRecording: "Tastenkombination drücken…",
   handsFreeConflict: "Diese Tastenkombination ist schon belegt. Wählen Sie eine andere.",
+  handsFreeRefused:
+    "Diese Tasten lassen sich für die freihändige Bedienung nicht verwenden und wurden nicht gespeichert: {keys}. Wählen Sie andere Tasten. Alle übrigen Einstellungen wurden übernommen.",
   technicalSupportTitle: "Technischer Support",
   technicalSupportEmail: "support@orbelle.example",
   diagnosticsExportHint:

@@ -689,6 +689,8 @@ export const I18N_EN = {
   settingSectorC: "Show C sector",
   settingSectorD: "Show D sector",
   settingsSaveFailedTitle: "Settings Could Not Be Saved",
+  settingsNotOnDisk:
+    "Your settings apply until you close the program, but they could not be saved. Check that the application data folder is writable and that its drive is not full.",
   settingsOnlyProxySavedMessage:
     "The proxy settings were applied, but your other settings were not changed. Check that the application data folder is writable and try again.",
   settingsSaveFailedMessage:
@@ -712,6 +714,8 @@ export const I18N_EN = {
   handsFreeClear: "Clear",
   handsFreeRecording: "Press a key combination…",
   handsFreeConflict: "That shortcut is already assigned. Choose a different combination.",
+  handsFreeRefused:
+    "These keys cannot be used for hands-free controls and were not saved: {keys}. Choose other keys. All other settings were applied.",
   technicalSupportTitle: "Technical support",
   technicalSupportEmail: "support@orbelle.example",
   diagnosticsExportHint:

@@ -761,6 +761,8 @@ export const I18N_ES: TextTable = {
   settingSectorC: "Mostrar sector C",
   settingSectorD: "Mostrar sector D",
   settingsSaveFailedTitle: "No se pudo guardar la configuración",
+  settingsNotOnDisk:
+    "Su configuración se aplica hasta que cierre el programa, pero no se pudo guardar. Compruebe que se puede escribir en la carpeta de datos de la aplicación y que su unidad no está llena.",
   settingsOnlyProxySavedMessage:
     "Se aplicó la configuración del proxy, pero el resto de su configuración no ha cambiado. Compruebe que se puede escribir en la carpeta de datos de la aplicación y vuelva a intentarlo.",
   settingsSaveFailedMessage:
@@ -784,6 +786,8 @@ export const I18N_ES: TextTable = {
   handsFreeClear: "Borrar",
   handsFreeRecording: "Pulse una combinación de teclas…",
   handsFreeConflict: "Esa combinación ya está asignada. Elija otra.",
+  handsFreeRefused:
+    "Estas teclas no se pueden usar para el control manos libres y no se guardaron: {keys}. Elija otras teclas. El resto de la configuración se ha aplicado.",
   technicalSupportTitle: "Soporte técnico",
   technicalSupportEmail: "support@orbelle.example",
   diagnosticsExportHint:

@@ -768,6 +768,8 @@ export const I18N_IT: TextTable = {
   settingSectorC: "Mostra settore C",
   settingSectorD: "Mostra settore D",
   settingsSaveFailedTitle: "Impossibile salvare le impostazioni",
+  settingsNotOnDisk:
+    "Le impostazioni valgono fino alla chiusura del programma, ma non è stato possibile salvarle. Controllare che la cartella dei dati dell'applicazione sia scrivibile e che la sua unità non sia piena.",
   settingsOnlyProxySavedMessage:
     "Le impostazioni del proxy sono state applicate, ma le altre impostazioni non sono state modificate. Controllare che la cartella dei dati dell'applicazione sia scrivibile e riprovare.",
   settingsSaveFailedMessage:
@@ -791,6 +793,8 @@ export const I18N_IT: TextTable = {
   handsFreeClear: "Rimuovi",
   handsFreeRecording: "Premere una combinazione di tasti…",
   handsFreeConflict: "Questa combinazione è già assegnata. Sceglierne un'altra.",
+  handsFreeRefused:
+    "Questi tasti non si possono usare per i comandi a mani libere e non sono stati salvati: {keys}. Scegliere altri tasti. Tutte le altre impostazioni sono state applicate.",
   technicalSupportTitle: "Assistenza tecnica",
   technicalSupportEmail: "support@orbelle.example",
   diagnosticsExportHint:

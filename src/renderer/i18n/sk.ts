@@ -742,6 +742,8 @@ export const I18N_SK: TextTable = {
   settingSectorC: "Zobraziť sektor C",
   settingSectorD: "Zobraziť sektor D",
   settingsSaveFailedTitle: "Nastavenia sa nepodarilo uložiť",
+  settingsNotOnDisk:
+    "Nastavenia platia, kým program nezatvoríte, ale nepodarilo sa ich uložiť. Skontrolujte, či sa dá zapisovať do priečinka s údajmi programu a či jeho disk nie je plný.",
   settingsOnlyProxySavedMessage:
     "Nastavenia proxy boli použité, ale ostatné nastavenia sa nezmenili. Skontrolujte, či sa dá zapisovať do priečinka s údajmi programu, a skúste to znova.",
   settingsSaveFailedMessage:
@@ -765,6 +767,8 @@ export const I18N_SK: TextTable = {
   handsFreeClear: "Odstrániť",
   handsFreeRecording: "Stlačte kombináciu klávesov…",
   handsFreeConflict: "Táto skratka je už priradená. Vyberte inú kombináciu.",
+  handsFreeRefused:
+    "Tieto klávesy sa nedajú použiť na ovládanie bez rúk a neboli uložené: {keys}. Vyberte iné klávesy. Všetky ostatné nastavenia boli použité.",
   technicalSupportTitle: "Technická podpora",
   technicalSupportEmail: "support@orbelle.example",
   diagnosticsExportHint:

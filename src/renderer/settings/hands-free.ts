@@ -1,7 +1,7 @@
 import { dom } from "../core/dom.ts";
 import { isGScope } from "../core/selection.ts";
 import { state } from "../core/state.ts";
-import { translate } from "../core/translate.ts";
+import { translate, translateWithParams } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 import { showErrorDialog } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
@@ -105,6 +105,17 @@ export function handsFreeShortcutsFromDialog(): Record<string, string> | null {
     shortcuts[action] = shortcut;
   }
   return shortcuts;
+}
+
+/** Names the bindings that the settings did not accept: some keys cannot be used. */
+export function refusedShortcutsText(requested: Record<string, string>): string {
+  const refused = HANDS_FREE_SETTING_ACTIONS.filter(
+    (action) => requested[action] && !state.settings.handsFreeShortcuts[action],
+  );
+  const keys = refused.map(
+    (action) => `${requested[action]} (${translate(HANDS_FREE_ACTION_LABEL_KEYS[action])})`,
+  );
+  return keys.length > 0 ? translateWithParams("handsFreeRefused", "", { keys: keys.join(", ") }) : "";
 }
 
 const MODIFIER_CODE = /^(?:Control|Alt|Shift|Meta)(?:Left|Right)$/;

@@ -11,6 +11,7 @@ import { openDialog, showErrorDialog } from "../dialogs/messages.ts";
 import { defaultSessionFolderDraft, fillDefaultSessionFolderSetting } from "./default-folder.ts";
 import {
   handsFreeShortcutsFromDialog,
+  refusedShortcutsText,
   renderHandsFreeShortcutSettings,
   stopHandsFreeShortcutRecording,
 } from "./hands-free.ts";
@@ -194,7 +195,7 @@ async function saveSettingsFromDialog(): Promise<boolean> {
     defaultSessionFolder: defaultSessionFolderDraft,
   };
   for (const [id, key] of checkboxes) patch[key] = dom[id].checked;
-  await saveSettingsPatch(patch);
+  const isOnDisk = await saveSettingsPatch(patch);
   dom.autoAdvanceToggle.checked = state.settings.autoAdvancePhotos;
 
   const quality = await refreshQualitySettingsStatus();
@@ -202,15 +203,16 @@ async function saveSettingsFromDialog(): Promise<boolean> {
   // The warning stays open after the save, which may have changed the language.
   const isWarningOpen = isTranslatedVariant(dom.errorDialogMessage.textContent, "abcdWarning");
   if (dom.errorDialog.open && isWarningOpen) showPanoramicWarning();
-  showSettingsSavedToast();
-  if (state.settings.qualityAssessmentEnabled && quality && !quality.active && !quality.initializing) {
-    // The dialog stays open, so re-render it with the stored values in the new language.
-    renderSettingsDialog();
-    const reason = quality.reason || translate("qualityUnknown");
-    showErrorDialog(translate("settingsDialogTitle"), qualityUnavailableText(reason));
-    return false;
-  }
-  return true;
+  const notSaved = [isOnDisk ? "" : translate("settingsNotOnDisk"), refusedShortcutsText(handsFreeShortcuts)];
+  const problems = notSaved.filter(Boolean);
+  if (problems.length === 0) showSettingsSavedToast();
+  if (state.settings.qualityAssessmentEnabled && quality && !quality.active && !quality.initializing)
+    problems.push(qualityUnavailableText(quality.reason || translate("qualityUnknown")));
+  if (problems.length === 0) return true;
+  // The dialog stays open, so re-render it with the stored values in the new language.
+  renderSettingsDialog();
+  showErrorDialog(translate("settingsDialogTitle"), problems.join("\n\n"));
+  return false;
 }
 
 export async function saveSettingsFromUi() {

@@ -10,7 +10,7 @@ import type * as settings from "./settings.ts";
 export interface Requests {
   "app:bootstrap": [undefined, app.AppBootstrapData];
   "settings:get": [undefined, settings.AppSettings];
-  "settings:update": [Partial<settings.AppSettings>, settings.AppSettings];
+  "settings:update": [Partial<settings.AppSettings>, settings.UpdatedSettings];
   "settings:choose-default-session-folder": [
     undefined,
     { ok: true; cancelled: boolean; folder: string | null },

@@ -68,6 +68,12 @@ export interface AppSettings {
   cameraMirroring: Record<string, { horizontal: boolean; vertical: boolean }>;
 }
 
+/** The response to a change. */
+export interface UpdatedSettings extends AppSettings {
+  /** The settings file could not be written, so the change ends with this run of the program. */
+  unsaved?: true;
+}
+
 export interface SettingsChangedEvent {
   settings: AppSettings;
   source: string;

@@ -1,6 +1,6 @@
 import { resolve } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import type { Answer, AppSettings } from "../../../shared/contract/index.ts";
+import type { Answer, AppSettings, UpdatedSettings } from "../../../shared/contract/index.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { defaultSessionBaseFolder } from "../../foundation/capture-paths.ts";
 import { QUALITY_ASSESSMENT_BENCHMARK_VERSION } from "../../foundation/settings/app-settings.ts";
@@ -14,7 +14,7 @@ import { notifyCloudWebviewLanguageChanged } from "../../web-view/guests.ts";
 const log = createLogger("main:ipc");
 
 /** Saves a settings patch from the page, without the fields that the page may not set. */
-export async function updateSettings(changes: Partial<AppSettings>): Promise<AppSettings> {
+export async function updateSettings(changes: Partial<AppSettings>): Promise<UpdatedSettings> {
   const { settings, camera } = requireServices();
   const patch = { ...changes };
   // The user's choice overrides the first-start benchmark. The page may not set the benchmark's result.
@@ -48,11 +48,11 @@ export async function updateSettings(changes: Partial<AppSettings>): Promise<App
   camera.quality.setQualityAssessmentEnabled(updated.qualityAssessmentEnabled);
   notifySettingsChanged(updated, "settings:update");
   if (updated.language !== previousLanguage) notifyCloudWebviewLanguageChanged();
-  return updated;
+  return settings.isUnsaved ? { ...updated, unsaved: true } : updated;
 }
 
 /** The web application may change only the language. */
-export function updateSettingsFromGuest(changes?: Partial<AppSettings>): Promise<AppSettings> {
+export function updateSettingsFromGuest(changes?: Partial<AppSettings>): Promise<UpdatedSettings> {
   return updateSettings(changes?.language === undefined ? {} : { language: changes.language });
 }
 

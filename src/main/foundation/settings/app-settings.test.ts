@@ -173,6 +173,7 @@ describe("the store", () => {
     expect(store.update({ language: "it" }).language).toBe("it");
     store.update({ showPreviewStats: true });
     expect(errors()).toBe(1);
+    expect(store.isUnsaved).toBe(true);
     expect(stored(fallback)).toMatchObject({ language: "it", showPreviewStats: true });
     unblock();
     store.update({ captureDelaySeconds: 3 });

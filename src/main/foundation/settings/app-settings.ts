@@ -34,6 +34,11 @@ export class AppSettingsStore {
     this.reload();
   }
 
+  /** Whether the settings file could not be written. */
+  get isUnsaved(): boolean {
+    return this.writeFailed;
+  }
+
   /** Returns a deep copy. */
   get(): AppSettings {
     return structuredClone(this.settings);

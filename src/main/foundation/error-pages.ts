@@ -17,8 +17,8 @@ export function buildLocalStackErrorHtml(language: LanguageCode, appUrl: string,
   return buildPage(language, {
     title: mainText(language, "localStackErrorTitle"),
     message: reason || mainText(language, "localStackErrorMessage"),
-    buttons: `<button id="btn-db-folder" class="primary">${escapeHtml(changeFolder)}</button>
-      <button id="btn-retry">${escapeHtml(mainText(language, "localStackRetryButton"))}</button>`,
+    buttons: `<button id="btn-db-folder">${escapeHtml(changeFolder)}</button>
+      <button id="btn-retry" class="primary">${escapeHtml(mainText(language, "localStackRetryButton"))}</button>`,
     script: `
       const folderButton = document.getElementById("btn-db-folder");
       const retryButton = document.getElementById("btn-retry");

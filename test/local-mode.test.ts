@@ -58,7 +58,8 @@ async function startWith(options: ProgramOptions) {
     config,
     settings,
     entry: START_LOCAL,
-    env: SMALL_MICROSCOPE,
+    // The browser does not recognise this time zone.
+    env: { ...SMALL_MICROSCOPE, TZ: "" },
     ...options,
   });
 }

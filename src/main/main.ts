@@ -4,9 +4,12 @@ import { createShell } from "@vistrel/shell";
 import manifest from "../../package.json" with { type: "json" };
 import { startApplication } from "./app/application.ts";
 import { resolveAppIconPath } from "./app/splash.ts";
+import { replaceTimeZoneFile } from "./foundation/time-zone.ts";
 import { APP_ORIGIN } from "./schemes/app-scheme.ts";
 
 const applicationFolder = fileURLToPath(new URL("..", import.meta.url));
+
+replaceTimeZoneFile();
 
 const shell = createShell({
   name: manifest.productName,

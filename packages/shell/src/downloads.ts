@@ -14,6 +14,19 @@ export interface DownloadOptions {
   parent(): ShellWindow | undefined;
 }
 
+/** ext4 and NTFS allow 255 bytes or characters. An encrypted home folder (eCryptfs) allows only this many bytes. */
+const MAX_NAME_BYTES = 143;
+
+/** The web application builds names from a patient's and a record's name, which can be longer than a file's. */
+function proposedName(suggested: string): string {
+  const name = basename(suggested);
+  if (Buffer.byteLength(name) <= MAX_NAME_BYTES) return name;
+  const extension = /\.\w{1,10}$/.exec(name)?.[0] ?? "";
+  const start = Buffer.from(name).subarray(0, MAX_NAME_BYTES - extension.length);
+  // As part of a stream, the decoder leaves out a character that was cut in two.
+  return new TextDecoder().decode(start, { stream: true }).trimEnd() + extension;
+}
+
 /** Asks where to save each finished download, one dialog at a time. */
 export function askWhereToSaveDownloads(browser: ProtocolSession, options: DownloadOptions): void {
   const { stagingFolder, startFolder, dialogs } = options;
@@ -33,7 +46,7 @@ export function askWhereToSaveDownloads(browser: ProtocolSession, options: Downl
 
   rmSync(stagingFolder, { recursive: true, force: true });
   browser.on("Browser.downloadWillBegin", ({ guid, suggestedFilename }) => {
-    names.set(guid, basename(suggestedFilename));
+    names.set(guid, proposedName(suggestedFilename));
   });
   browser.on("Browser.downloadProgress", ({ guid, state }) => {
     const name = names.get(guid);

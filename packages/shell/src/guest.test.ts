@@ -355,9 +355,11 @@ test("every download is saved at the path that the user chooses", async () => {
   await guest.load(`${site}/start`);
   await guest.run(`location.href = "/report"`);
   await expect.poll(() => readFile(join(folder, "report.docx"), "utf8")).toBe("Report");
+  // A file name is limited in bytes, of which an umlaut needs two.
   await guest.run(`Object.assign(document.createElement("a"), {
-    href: URL.createObjectURL(new Blob(["Second"])), download: "second.txt" }).click()`);
-  await expect.poll(() => readFile(join(folder, "second.txt"), "utf8")).toBe("Second");
+    href: URL.createObjectURL(new Blob(["Second"])), download: "P-2 " + "\u00fc".repeat(200) + ".docx" }).click()`);
+  const shortened = join(folder, `P-2 ${"\u00fc".repeat(67)}.docx`);
+  await expect.poll(() => readFile(shortened, "utf8")).toBe("Second");
 
   // The browser would replace the site by an error page instead of showing a PDF file.
   await guest.run(`location.href = "/report.pdf"`);

@@ -289,6 +289,8 @@ test("the dialog shows stored and picked images, and says when a profile does no
   onTestFinished(stop);
   const shownWidth = () => page.evaluate("document.getElementById('calibrationImage').naturalWidth");
   await waitForLivePicture(page);
+  expect(await selectedCalibration(page)()).toBe("No calibration");
+  await select(page, "#calibrationSelect", { label: "Microscope - 200x" });
   await page.getByRole("button", { name: "Modify calibration..." }).click();
   await expect.poll(shownWidth).toBe(80);
   await page.locator("#calibrationUseFileButton").click();

@@ -105,21 +105,21 @@ test("a Dino-Lite uses a profile only without a reading, and remembers the user'
   expect(state()).toEqual([NONE, null]);
 });
 
-test("no default contradicts the last reading of a Dino-Lite, but a new choice may", async () => {
+test("a Dino-Lite whose readings stop has no scale until the user chooses again", async () => {
   const { open, state, choose, readings, root, native, service } = setUp("Dino-Lite", 1280, 1024);
   readings.amr = 0;
   await open();
   choose(DINO_220X);
   readings.amr = 60;
   expect(state()).toEqual([null, 6.5]);
-  readings.amr = 0;
-  expect(state()).toEqual([NONE, null]);
-  await open();
-  expect(state()).toEqual([NONE, null]);
   const restarted = setUp("Dino-Lite", 1280, 1024, root);
   restarted.readings.amr = 0;
   await restarted.open();
   expect(restarted.state()).toEqual([NONE, null]);
+  readings.amr = 0;
+  expect(state()).toEqual([NONE, null]);
+  await open();
+  expect(state()).toEqual([NONE, null]);
 
   const [device] = native.devices;
   const formats = [{ ...MODES.yuy2, width: 640, height: 512 }];
@@ -139,7 +139,7 @@ test("no default contradicts the last reading of a Dino-Lite, but a new choice m
   readings.amr = 200;
   expect(state()).toEqual([null, 1.95]);
   readings.amr = 0;
-  expect(state()).toEqual([DINO_200X, 1.9541]);
+  expect(state()).toEqual([NONE, null]);
 });
 
 test("no default replaces the scale of a Dino-Lite whose field of view differs from the profile's", async () => {
@@ -166,7 +166,7 @@ function setUpSockets(name = "Microscope", root?: string) {
       name,
       serialNumber,
       connectionId: `connection ${++connections}`,
-      formats: [MODES.yuy2, { ...MODES.small, width: 1600, height: 900 }],
+      formats: [MODES.yuy2, { ...MODES.small, width: 1600, height: 900 }, MODES.small],
     }),
     async connect(...devices: FakeDevice[]) {
       native.devices = devices;
@@ -267,6 +267,61 @@ test("microscopes that nobody has calibrated start with the profile for their na
   const moved = microscope(3);
   await connect(moved);
   expect(await scaleOf(moved)).toBeNull();
+});
+
+type NoScaleCase = (program: ReturnType<typeof setUpSockets>, first: FakeDevice) => Promise<unknown>;
+
+test.each<[string, NoScaleCase]>([
+  [
+    "another model with the same name",
+    async ({ microscope, connect, scaleOf }) => {
+      const other = { ...microscope(2), id: "usb#vid_beef&pid_0002#2" };
+      await connect(other);
+      return scaleOf(other);
+    },
+  ],
+  [
+    "another resolution after 'No calibration'",
+    async ({ choose, scaleOf }, first) => {
+      choose(NONE);
+      return scaleOf(first, 1);
+    },
+  ],
+  [
+    "another resolution whose calibration is for another magnification than the last one",
+    async ({ save, scaleOf }, first) => {
+      await scaleOf(first, 2);
+      save(4, { width: 640, height: 480 });
+      return scaleOf(first);
+    },
+  ],
+  [
+    "a microscope whose calibration was deleted",
+    async ({ save, remove, state }) => {
+      remove(save(1.5));
+      return state()[1];
+    },
+  ],
+  [
+    "a microscope whose calibration was deleted while another one was open",
+    async ({ microscope, connect, scaleOf, save, remove }, first) => {
+      const at200x = save(1.5);
+      const other = { ...microscope(2), id: "usb#vid_beef&pid_0002#2" };
+      await connect(first, other);
+      await scaleOf(other);
+      remove(at200x);
+      return scaleOf(first);
+    },
+  ],
+])("no drawn calibration stands in for %s", async (_, scaleIn) => {
+  const program = setUpSockets("USB Microscope");
+  const first = program.microscope(1);
+  await program.connect(first);
+  await program.scaleOf(first);
+  program.save(8, { magnification: 50 });
+  expect(await program.scaleOf(first, 1)).toBe(8);
+  await program.scaleOf(first);
+  expect(await scaleIn(program, first)).toBeNull();
 });
 
 test("a microscope that was exchanged for another at the same port is recognised without a new list", async () => {
@@ -396,7 +451,7 @@ test("a saved profile applies to its own aspect ratio only, and a removed one le
   remove(first);
   expect(state()).toEqual([second, 3]);
   remove(second);
-  expect(state()).toEqual([DIGISCOPE_200X, 2]);
+  expect(state()).toEqual([NONE, null]);
   const stored = Object.values(settings.get().manualCalibrationOverrides);
   expect(stored.filter((id) => [first, second].includes(id))).toEqual([]);
   expect(() => remove(DIGISCOPE_200X)).toThrow("Standard calibration cannot be removed");
@@ -408,7 +463,7 @@ test("a resolution that is opened again keeps the user's choice, also after a re
   save(2, { sourceName: "Microscope" });
   const at50x = save(8, { magnification: 50 });
   await open(1);
-  const square = save(3, { width: 1000, height: 1000 });
+  const square = save(3, { magnification: 50, width: 1000, height: 1000 });
   await open();
   expect(state()).toEqual([at50x, 8]);
   await open(1);

@@ -54,8 +54,8 @@ export class StoredChoices {
     }
   }
 
-  /** The choices for one microscope. */
-  of(camera: CameraDescriptor) {
+  /** The choices for one microscope: those for the magnification that it reports, or else those without a reading. */
+  of(camera: CameraDescriptor, magnification?: number | null) {
     const { model, name, unit } = identityOf(camera);
     const recognisedBy = this.#stored[`${RECOGNISED_BY}${unit}::${name}`];
     const isTemporary = recognisedBy === "connection";
@@ -72,11 +72,12 @@ export class StoredChoices {
         if (value) this.#save(`${unit}::${name}`, NONE);
       },
     });
+    const at = magnification ? `@${magnification}` : "";
     return {
       atResolution: ({ width, height }: FrameSize) =>
-        choice(owner && width > 0 && height > 0 ? `${owner}::${width}x${height}::${name}` : null),
-      /** The profile last chosen while there was no automatic scale. It carries over to later sessions. */
-      lastProfile: choice(owner && name ? `remembered::${hash("sha256", `${owner}\n${name}`)}` : null),
+        choice(owner && width > 0 && height > 0 ? `${owner}::${width}x${height}${at}::${name}` : null),
+      /** The last choice while there was no automatic scale. It applies to every resolution and to later sessions. */
+      last: choice(owner && name ? `remembered::${hash("sha256", `${owner}\n${name}${at}`)}` : null),
       /** Whether the user has chosen a calibration for another microscope of this model. */
       isOtherCalibrated: () =>
         this.#keysOf(camera).some((key) => !key.startsWith(RECOGNISED_BY) && !key.startsWith(`${owner}::`)),

@@ -1,6 +1,10 @@
 import { afterAll, expect, test } from "vitest";
-import type { CalibrationList, GScopeControlState } from "../../src/shared/contract/index.ts";
-import { openMicroscopePage } from "./microscope-page.ts";
+import type {
+  CalibrationList,
+  CaptureMetadata,
+  GScopeControlState,
+} from "../../src/shared/contract/index.ts";
+import { capture, openMicroscopePage } from "./microscope-page.ts";
 import { type Answers, bootstrap, camera, closeBrowser, type Scripted } from "./open-page.ts";
 
 afterAll(closeBrowser);
@@ -106,6 +110,34 @@ test("a profile whose image is gone opens on the live frame", async () => {
   await page.getByRole("button", { name: "Modify calibration..." }).click();
   await expect.poll(() => text("#calibrationStatus")).toBe("Could not grab frame for calibration");
   expect(await page.locator("#calibrationSourceName").inputValue()).toBe("Mine");
+});
+
+test("the dialog offers only photos of the open microscope at its present magnification", async () => {
+  const { deviceId } = camera;
+  const photos: [string, Partial<CaptureMetadata>][] = [
+    ["this-microscope", { deviceId, magnification: 201, digitalZoomStatus: 1 }],
+    ["without-calibration", { deviceId, magnification: null }],
+    ["same-model-at-another-port", { deviceId: deviceId.replace("#1", "#2"), magnification: 200 }],
+    ["other-magnification", { deviceId, magnification: 50 }],
+    ["digital-zoom", { deviceId, magnification: 200, digitalZoomStatus: 15 }],
+  ];
+  const captures = photos.map(([id, metadata]) => capture(id, "L2/A", { metadata }));
+  const session = { sessionPath: "/session", capturesCount: captures.length, captures };
+  const { page, emit, text } = await open("GENERIC", {
+    bootstrap: { ...bootstrap, cameras: [camera], session },
+    captureCalibrationFrame: { ok: false, message: "No frame" },
+  });
+  await emit("onMagnification", { cameraKey: camera.key, sessionId: 1, magnification: 200 });
+  const offered = [];
+  for (const [id] of photos) {
+    await page.locator(`.capture-card[data-key$="${id}"]`).click();
+    await page.locator("#openCalibrationDialogButton").click();
+    await page.locator("#calibrationUseSelectedButton").click();
+    if (await page.locator("#calibrationImage[src]").count()) offered.push(id);
+    else expect(await text("#calibrationStatus")).toContain("Select a photo that this microscope took");
+    await page.locator("#calibrationCancelButton").click();
+  }
+  expect(offered).toEqual(["this-microscope", "without-calibration"]);
 });
 
 test("a frame that arrives after a camera change does not open the dialog", async () => {

@@ -6,7 +6,7 @@ import { fileUrlFromPath } from "../core/addresses.ts";
 import { dom } from "../core/dom.ts";
 import { unwrapResult } from "../core/errors.ts";
 import { currentSelectedCamera, getSelectedCapture } from "../core/selection.ts";
-import { state } from "../core/state.ts";
+import { type PageCapture, state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate, translateSent, translateWithParams } from "../core/translate.ts";
 import { openDialog } from "../dialogs/messages.ts";
@@ -17,6 +17,8 @@ import { runCalibrationAction, selectedCalibrationOption, storeCalibrationList }
 
 const DEFAULT_MAGNIFICATION = 200;
 const DEFAULT_DISTANCE = "1.0";
+/** The Smart G-Scope's zoom status without digital zoom. */
+const NO_DIGITAL_ZOOM = 1;
 
 interface DialogImage {
   path: string;
@@ -41,11 +43,24 @@ async function confirm(question: TextKey): Promise<boolean> {
   return unwrapResult(await OrbelleDesktopAPI.showConfirmDialog({ title, message: translate(question) }));
 }
 
-function selectedPhoto(): DialogImage | null {
+function selectedPhoto(): PageCapture | null {
   const capture = getSelectedCapture();
-  if (!capture?.path || capture.mediaType === "video") return null;
-  return { path: capture.path, focusPosition: capture.metadata.focusPosition };
+  return capture?.path && capture.mediaType !== "video" ? capture : null;
 }
+
+/** Whether a photo shows the same field of view as the live picture. Any other would give a wrong scale. */
+function matchesLivePicture({ metadata }: PageCapture): boolean {
+  const { deviceId, magnification, digitalZoomStatus } = metadata;
+  const current = state.magnification?.magnification;
+  // The model is not enough: another microscope of this model can be at another magnification.
+  if (deviceId !== currentSelectedCamera()?.deviceId) return false;
+  if ((digitalZoomStatus ?? NO_DIGITAL_ZOOM) !== NO_DIGITAL_ZOOM) return false;
+  // A dial's reading varies a little. Without one, only a calibration tells the magnification.
+  return !magnification || !current || Math.abs(magnification / current - 1) < 0.01;
+}
+
+const showPhoto = ({ path, metadata }: PageCapture) =>
+  showImage({ path, focusPosition: metadata.focusPosition });
 
 function showImage(next: DialogImage | null, { preserveLine = false } = {}) {
   image = next;
@@ -80,8 +95,9 @@ async function useCalibrationLiveFrame(options?: { preserveLine: boolean }) {
 
 function useCalibrationSelectedPhoto() {
   const photo = selectedPhoto();
-  if (photo) showImage(photo);
-  else warn("calibrationStatusSelectCapturedFirst");
+  if (!photo) warn("calibrationStatusSelectCapturedFirst");
+  else if (matchesLivePicture(photo)) showPhoto(photo);
+  else warn("calibrationStatusSelectMatchingPhoto");
 }
 
 async function useCalibrationImageFile() {
@@ -116,13 +132,11 @@ async function openCalibrationDialog() {
   dom.calibrationDistance.value = String(profile?.distanceMillimeters ?? DEFAULT_DISTANCE);
   dom.calibrationDeleteButton.classList.toggle("hidden", !profile);
 
-  const storedImage = profile?.imagePath && {
-    path: profile.imagePath,
-    focusPosition: profile.focusPosition,
-    fallbackToLiveOnError: true,
-  };
-  const initial = storedImage || selectedPhoto();
-  if (initial) showImage(initial);
+  const photo = selectedPhoto();
+  if (profile?.imagePath) {
+    const { imagePath: path, focusPosition } = profile;
+    showImage({ path, focusPosition, fallbackToLiveOnError: true });
+  } else if (photo && matchesLivePicture(photo)) showPhoto(photo);
   else await useCalibrationLiveFrame();
   // The image shows the previous camera's field of view.
   if (cameraSelectionGeneration !== state.cameraSelectionGeneration) return discardImage();

@@ -283,6 +283,8 @@ export const I18N_DE: TextTable = {
   calibrationStatusNoImageLoaded: "Kein Bild geladen",
   calibrationStatusLoadingImage: "Bild wird geladen...",
   calibrationStatusSelectCapturedFirst: "Wählen Sie zuerst ein aufgenommenes Foto.",
+  calibrationStatusSelectMatchingPhoto:
+    "Wählen Sie ein Foto, das dieses Mikroskop mit der jetzigen Vergrößerung aufgenommen hat.",
   calibrationStatusNoImageSelected: "Kein Kalibrierbild gewählt",
   calibrationStatusDrawLineFirst: "Zeichnen Sie zuerst eine Kalibrierlinie",
   calibrationStatusImageSizeUnavailable: "Die Größe des Kalibrierbilds ist nicht verfügbar",

@@ -228,6 +228,8 @@ export const I18N_EN = {
   calibrationStatusNoImageLoaded: "No image loaded",
   calibrationStatusLoadingImage: "Loading image...",
   calibrationStatusSelectCapturedFirst: "Select a captured photo first.",
+  calibrationStatusSelectMatchingPhoto:
+    "Select a photo that this microscope took at its present magnification.",
   calibrationStatusNoImageSelected: "No calibration image selected",
   calibrationStatusDrawLineFirst: "Draw a calibration line first",
   calibrationStatusImageSizeUnavailable: "Calibration image size is not available",

@@ -281,6 +281,8 @@ export const I18N_ES: TextTable = {
   calibrationStatusNoImageLoaded: "Ninguna imagen cargada",
   calibrationStatusLoadingImage: "Cargando la imagen...",
   calibrationStatusSelectCapturedFirst: "Seleccione antes una foto tomada.",
+  calibrationStatusSelectMatchingPhoto:
+    "Seleccione una foto tomada con este microscopio y con el aumento actual.",
   calibrationStatusNoImageSelected: "Ninguna imagen de calibración seleccionada",
   calibrationStatusDrawLineFirst: "Trace antes una línea de calibración",
   calibrationStatusImageSizeUnavailable: "El tamaño de la imagen de calibración no está disponible",

@@ -282,6 +282,8 @@ export const I18N_IT: TextTable = {
   calibrationStatusNoImageLoaded: "Nessuna immagine caricata",
   calibrationStatusLoadingImage: "Caricamento dell'immagine...",
   calibrationStatusSelectCapturedFirst: "Selezionare prima una foto scattata.",
+  calibrationStatusSelectMatchingPhoto:
+    "Selezionare una foto scattata con questo microscopio e con l'ingrandimento attuale.",
   calibrationStatusNoImageSelected: "Nessuna immagine di calibrazione selezionata",
   calibrationStatusDrawLineFirst: "Tracciare prima una linea di calibrazione",
   calibrationStatusImageSizeUnavailable: "La dimensione dell'immagine di calibrazione non è disponibile",

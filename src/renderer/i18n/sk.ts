@@ -275,6 +275,8 @@ export const I18N_SK: TextTable = {
   calibrationStatusNoImageLoaded: "Nie je načítaný žiadny obrázok",
   calibrationStatusLoadingImage: "Načítava sa obrázok...",
   calibrationStatusSelectCapturedFirst: "Najprv vyberte nasnímanú fotografiu.",
+  calibrationStatusSelectMatchingPhoto:
+    "Vyberte fotografiu, ktorú tento mikroskop nasnímal pri súčasnom zväčšení.",
   calibrationStatusNoImageSelected: "Nie je vybraný žiadny kalibračný obrázok",
   calibrationStatusDrawLineFirst: "Najprv nakreslite kalibračnú čiaru",
   calibrationStatusImageSizeUnavailable: "Veľkosť kalibračného obrázka nie je dostupná",

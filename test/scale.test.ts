@@ -184,7 +184,8 @@ test("a calibration drawn on a live frame survives a restart, and ends with its 
 
   await page.locator("#openCalibrationDialogButton").click();
   await expect.poll(text(page, "#calibrationStatus")).toBe("Draw a line on the image.");
-  await page.locator("#calibrationCanvas").click();
+  // A click that slips by a few pixels.
+  await drawLine(page, "#calibrationCanvas", 0.01);
   await page.locator("#calibrationSaveButton").click();
   await expect.poll(text(page, "#calibrationStatus")).toBe("Draw a calibration line first");
   await drawLine(page, "#calibrationCanvas", 0.5);

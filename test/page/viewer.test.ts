@@ -208,9 +208,9 @@ describe("measurements", () => {
     await drag(page, at(500, 1000), at(700, 1200));
     const old = [500, 500, 800, 500, "AVASCULAR_AREA"];
     await expect.poll(last).toEqual([old, [500, 1000, 700, 1200, "CAPILLARY_LENGTH"]]);
-    // An endpoint is clamped to the photo; a click without a drag adds no line.
+    // An endpoint is clamped to the photo; a click that slips by a pixel adds no line.
     await drag(page, at(700, 1200), at(2300, 1200));
-    await drag(page, at(1500, 300), at(1500, 300));
+    await drag(page, at(1500, 300), at(1503, 300));
     await expect.poll(last).toEqual([old, [500, 1000, 2000, 1200, "CAPILLARY_LENGTH"]]);
     await page.keyboard.down("Alt");
     await drag(page, at(500, 500), at(600, 600));

@@ -17,6 +17,7 @@ import { pointInCurrentImage, updatePhotoViewerCursor } from "./toolbar.ts";
 import {
   clampNumber,
   constrainPhotoViewerTransform,
+  currentPhotoViewerScale,
   fitPhotoViewerToImage,
   type Point,
   photoViewerScreenToImage,
@@ -24,8 +25,10 @@ import {
 } from "./transform.ts";
 
 const ZOOM_STEP = 1.1;
-/** In photo pixels. Shorter lines, such as a click without a drag, are discarded. */
+/** In photo pixels. An existing line ends when it is made shorter. */
 const SHORTEST_MEASUREMENT = 1;
+/** In CSS pixels. A click during which the mouse slips adds no line. */
+const SHORTEST_NEW_MEASUREMENT = 3;
 
 function handlePhotoViewerWheel(event: WheelEvent) {
   if (!photoViewerState.image) return;
@@ -131,8 +134,14 @@ function handlePhotoViewerPointerUp({ pointerId }: PointerEvent) {
     refreshPhotoViewer();
     return;
   }
+  const shortest =
+    dragMode === "add-measurement"
+      ? SHORTEST_NEW_MEASUREMENT / currentPhotoViewerScale()
+      : SHORTEST_MEASUREMENT;
   photoViewerState.measurements = photoViewerState.measurements.filter(
-    (measurement) => measurementDistancePixels(measurement) >= SHORTEST_MEASUREMENT,
+    (measurement) =>
+      measurement.id !== photoViewerState.activeMeasurementId ||
+      measurementDistancePixels(measurement) >= shortest,
   );
   if (photoViewerState.measurements.length === 0 && !photoViewerState.measurementEditMode)
     photoViewerState.measurementsVisible = false;

@@ -23,14 +23,14 @@ const FAULTY_CONTROLS = `[...document.querySelectorAll("button, select, input, .
 const IS_SCALE_BAR_COVERED = `(() => {
   const { x, width, height } = photoViewerCanvas.getBoundingClientRect();
   const photoWidth = Math.min(width, (height * 4) / 3);
-  const end = x + (width - photoWidth) / 2 + photoWidth * (0.0175 + 1 / 3.2);
+  const end = x + (width - photoWidth) / 2 + photoWidth * (0.0175 + 1 / 3);
   return photoViewerToolbar.getBoundingClientRect().x < end;
 })()`;
 
-it("every control can be read and clicked on an enlarged display, in every language", async () => {
+it("every control and the scale bar can be seen at every window size, in every language", async () => {
   const microscope = { ...camera, type: "GSCOPE" as const };
-  // The scale bar of such a photo is almost as long as a bar can be.
-  const metadata = { wholeWidthMillimeters: 3.2 };
+  // The scale bar of such a photo is as long as a bar can be.
+  const metadata = { wholeWidthMillimeters: 3 };
   const captures = ["L2/A", "L2/B"].map((position) => capture(position, position, { metadata }));
   const { page, emit } = await openMicroscopePage({
     captures,
@@ -55,6 +55,8 @@ it("every control can be read and clicked on an enlarged display, in every langu
       [960, 540],
       [1180, 760],
       [1366, 768],
+      [1600, 900],
+      [1920, 1080],
     ] as const) {
       await page.setViewportSize({ width, height });
       for (const { code: language } of LANGUAGES) {

@@ -336,16 +336,20 @@ test("a microscope that was exchanged for another at the same port is recognised
   expect(await scaleOf(second)).toBeNull();
 });
 
-test("a G-Scope whose status read starts to fail uses no profile until it recovers", async () => {
-  const { open, state, save, readings } = setUp("Smart G-Scope");
+test("a G-Scope whose status read starts to fail uses no profile until the user chooses one or it recovers", async () => {
+  const { open, state, choose, save, readings } = setUp("Smart G-Scope");
   readings.lensInfo.lensGroup = 5;
   readings.status = statusWord(4, 100);
   await open();
   const at100x = save(6, { magnification: 100 });
-  readings.status = -1;
-  expect(state()).toEqual([NONE, null]);
-  readings.status = statusWord(4, 100);
-  expect(state()).toEqual([at100x, 6]);
+  for (let failure = 0; failure < 2; failure += 1) {
+    readings.status = -1;
+    expect(state()).toEqual([NONE, null]);
+    choose(at100x);
+    expect(state()).toEqual([at100x, 6]);
+    readings.status = statusWord(4, 100);
+    expect(state()).toEqual([at100x, 6]);
+  }
 });
 
 test("a button press while the window is minimized takes no photo on restore", async () => {

@@ -232,12 +232,12 @@ export class Magnification implements CameraScale {
    */
   #storeDefault(situation: Situation): void {
     const { automatic, sample, lastChosen, defaultId, stored, rememberedWithoutReading } = situation;
+    // When the readings stop, the microscope can be at any magnification, also after a restart.
+    if (sample ? sample.magnification !== null : automatic) rememberedWithoutReading.set(NONE);
     const appliedTo = this.#calibrationDefaultAvailabilityByKey.get(stored.key);
     if (appliedTo === automatic) return;
     this.#calibrationDefaultAvailabilityByKey.set(stored.key, automatic);
     if (appliedTo !== undefined || automatic || lastChosen) stored.set(defaultId);
-    // When the readings stop, the microscope can be at any magnification, also after a restart.
-    if (sample ? sample.magnification !== null : automatic) rememberedWithoutReading.set(NONE);
   }
 
   #readDevice(camera: CameraDescriptor, size: FrameSize, givenSample?: GScopeControlState) {

@@ -95,8 +95,8 @@ export class StoredChoices {
   }
 
   #save(key: string, value: string | null): void {
-    const { [key]: current = null, ...others } = this.#stored;
-    if (value === current) return;
+    if (value === (this.#stored[key] ?? null)) return;
+    const { [key]: _, ...others } = this.#stored;
     this.#settings?.update({ manualCalibrationOverrides: value ? { ...others, [key]: value } : others });
   }
 }

@@ -1,5 +1,6 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { CaptureRecord } from "../../src/shared/contract/index.ts";
+import { held } from "./cloud-page.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
 import { closeBrowser } from "./open-page.ts";
 
@@ -115,6 +116,23 @@ describe("removing", () => {
     await takeAndRemove(true);
     await expect.poll(() => asked("removeCapture")).toHaveLength(2);
     await expect.poll(later).toMatchObject({ position: "L2/C", live: true });
+  });
+
+  it("that fails after the user has returned to the live picture leaves picture and position alone", async () => {
+    const deletion = held<object>();
+    const { page, read, cards, asked } = await openMicroscopePage({
+      answers: { removeCapture: () => deletion.response },
+    });
+    await page.locator("#captureButton").click();
+    await page.locator("#removePhotoButton").click();
+    await expect.poll(() => asked("removeCapture")).toHaveLength(1);
+    await page.locator("#backToLiveButton").click();
+    deletion.fail(new Error("The server is down"));
+    const status = "Could not remove the photo: The server is down";
+    await expect.poll(read).toMatchObject({ status });
+    await page.clock.runFor(5000);
+    expect(await read()).toMatchObject({ position: "L2/A", live: true, status });
+    expect(await cards()).toEqual(["photo-1.jpeg"]);
   });
 
   it("from a card keeps another viewed item open, and does nothing when declined", async () => {

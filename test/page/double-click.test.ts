@@ -27,14 +27,16 @@ it("a double click acts like one click", async () => {
   await use({ captureDelaySeconds: 3 });
   await doubleClick("#captureButton", "#captureButton:has-text('Cancel photo')");
   await page.locator("#captureButton").click();
-  await use({ captureReviewSeconds: 0 });
-  // A slow double click, whose second press follows after the photo.
-  await page.locator("#captureButton").click();
-  await page.locator("#captureButton:enabled").waitFor();
-  await page.mouse.down({ clickCount: 2 });
-  await page.mouse.up({ clickCount: 2 });
-  await settled();
-  expect(asked("capturePhoto")).toHaveLength(1);
+  for (const [photos, autoAdvancePhotos] of [true, false].entries()) {
+    await use({ captureReviewSeconds: 0, autoAdvancePhotos });
+    // A slow double click, whose second press follows after the photo.
+    await page.locator("#captureButton").click();
+    await page.locator("#captureButton:enabled").waitFor();
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    await settled();
+    expect(asked("capturePhoto")).toHaveLength(photos + 1);
+  }
 });
 
 it("fast clicks on a button that stays the same all count", async () => {

@@ -110,8 +110,8 @@ function renderPositionStamp() {
     finger.classList.toggle("chosen", finger.dataset.finger === selectedFinger);
   dom.positionStamp.querySelector(".finger")!.textContent = selectedFinger;
   dom.positionStamp.querySelector(".sector")!.textContent = selectedSector === "NONE" ? "?" : selectedSector;
-  // A double click takes no second photo at the next position (see app/double-click.ts).
-  dom.captureButton.dataset.position = `${selectedFinger}/${selectedSector}`;
+  // The button changes with each photo, so a double click takes only one (see app/double-click.ts).
+  dom.captureButton.dataset.nextPhoto = `${selectedFinger}/${selectedSector} ${state.captures.length}`;
 }
 
 /**

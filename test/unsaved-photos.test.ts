@@ -87,6 +87,25 @@ test("an outage does not hold up the next patient, and its end brings each photo
   await program.stop();
 });
 
+test("a photo that the user deletes during an outage does not stay in the record", async () => {
+  cloud.faults.inject(IMAGE_UPLOAD, "drop-response");
+  const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false, lastUiMode: "cloud" };
+  program = await cloud.startProgram({ signedInAs: "eva", env: SMALL_MICROSCOPE, settings });
+  await photographDuringOutage("Monday", "L3", "C");
+  cloud.faults.inject(/ /, "reset", Number.POSITIVE_INFINITY);
+  program.answer({ button: 0 });
+  await program.page.getByRole("button", { name: "Delete: L3_C" }).click();
+  await expect.poll(() => program.page.locator(".capture-card").count()).toBe(0);
+  await restartAfterPowerCut();
+  expect(await storedPhotos()).toEqual([expect.stringMatching(/^P-1 Monday L3 C /)]);
+
+  cloud.faults.reset();
+  await restartAfterPowerCut();
+  await expect.poll(storedPhotos).toEqual([]);
+  await expect.poll(() => readdirSync(join(program.userData, "Vistrel_TemporaryCaptures"))).toEqual([]);
+  await program.stop();
+});
+
 test("after an outage and power cuts, each photo is in its own record or, if that is gone, in a session folder", async () => {
   cloud.faults.inject(IMAGE_UPLOAD, "reset", Number.POSITIVE_INFINITY);
   const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false, lastUiMode: "cloud" };

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { HttpStatusError } from "./api/http.ts";
 import { type Account, type PendingPhoto, PendingUploads, type WaitingReason } from "./pending-uploads.ts";
 import type { Submissions } from "./records/submissions.ts";
@@ -13,6 +13,7 @@ let journal: string;
 let photos: string;
 const uploadSubmissionImage = vi.fn();
 const deleteSubmissionImage = vi.fn();
+const getSubmission = vi.fn();
 const submissionExists = vi.fn<Submissions["submissionExists"]>();
 const keepRefusedPhotos = vi.fn(async (refused: PendingPhoto[]) => refused);
 const reportWaitingPhotos = vi.fn((_: ReadonlyMap<WaitingReason, number>) => {});
@@ -30,7 +31,7 @@ afterEach(() => {
 const start = (account: Account) =>
   new PendingUploads({
     storageDir,
-    submissions: { uploadSubmissionImage, deleteSubmissionImage, submissionExists },
+    submissions: { uploadSubmissionImage, deleteSubmissionImage, getSubmission, submissionExists },
     account: () => account,
     keepRefusedPhotos,
     reportWaitingPhotos,
@@ -238,18 +239,68 @@ test("a page that starts again after a crash sends no photo twice", async () => 
   expect(readdirSync(journal)).toEqual([]);
 });
 
-test("a photo that is deleted during its upload does not stay in the submission", async () => {
-  const run = newRun(CLOUD, "eva");
-  const photo = writePhoto("a", "monday");
-  await run.add(photo);
+describe("a photo that the user deletes", () => {
+  const stored = { submissionId: "monday", imageId: "7" };
+  const image = { submissionId: "monday", organizationId: "clinic", imageId: "7" };
+  /** The request of the page, then the deletion by the user. */
+  async function uploadAndDelete(run: PendingUploads, photo: PendingPhoto) {
+    await run.add(photo);
+    const upload = run.upload({ submissionId: "monday", organizationId: "clinic" }, photo).catch(() => {});
+    if (uploadSubmissionImage.getMockImplementation() !== hang) await upload;
+    await run.withdraw(photo);
+    rmSync(dirname(photo.path), { recursive: true });
+    await run.remove(photo);
+  }
   let respond = (_: unknown) => {};
-  uploadSubmissionImage.mockReturnValue(new Promise((resolve) => (respond = resolve)));
-  void run.upload({ submissionId: "monday" }, photo);
-  const withdrawn = run.withdraw(photo);
-  respond({ submissionId: "monday", imageId: "7" });
-  await withdrawn;
-  const image = { organizationId: "clinic", submissionId: "monday", imageId: "7" };
-  expect(deleteSubmissionImage.mock.calls).toEqual([[image]]);
+  const hang = () => new Promise((resolve) => (respond = resolve));
+
+  it("before its upload leaves nothing", async () => {
+    const run = newRun(CLOUD, "eva");
+    const photo = writePhoto("a", "monday");
+    await run.add(photo);
+    await run.withdraw(photo);
+    await run.remove(photo);
+    expect([readdirSync(journal), readdirSync(photos)]).toEqual([[], ["a"]]);
+  });
+
+  it("during its upload does not stay in the submission", async () => {
+    uploadSubmissionImage.mockImplementation(hang);
+    await uploadAndDelete(newRun(CLOUD, "eva"), writePhoto("a", "monday"));
+    expect(deleteSubmissionImage).not.toHaveBeenCalled();
+    respond(stored);
+    await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));
+    expect(deleteSubmissionImage.mock.calls).toEqual([[image]]);
+    expect([uploads(), readdirSync(journal)]).toEqual([[["a", "monday"]], []]);
+  });
+
+  it.each([
+    ["has the photo", [{ imageFileName: "L2.jpeg" }], 1],
+    ["has an image without a name", [{ imageFileName: null }], 1],
+    ["has only other photos", [{ imageFileName: "L3.jpeg" }], 0],
+  ])("during an outage is deleted by a later run if the submission %s", async (_, images, deletions) => {
+    uploadSubmissionImage.mockRejectedValue(new Error("fetch failed"));
+    getSubmission.mockRejectedValue(new Error("fetch failed"));
+    const firstRun = newRun(CLOUD, "eva");
+    await uploadAndDelete(firstRun, writePhoto("a", "monday"));
+    await firstRun.storeLeftovers();
+    // The server fails again between the two requests.
+    getSubmission.mockResolvedValue({ images });
+    uploadSubmissionImage.mockClear().mockResolvedValue(stored);
+    deleteSubmissionImage.mockRejectedValueOnce(refusal(503));
+    for (const user of ["max", "eva"]) {
+      const run = newRun(CLOUD, user);
+      run.deleteStoredPhotos();
+      await run.storeLeftovers();
+      expect(readdirSync(photos)).toHaveLength(user === "max" ? deletions : 0);
+    }
+    expect(uploadSubmissionImage.mock.calls.map(([, { metadata }]) => metadata.captureUuid)).toEqual(
+      Array(2 * deletions).fill("a"),
+    );
+    expect(deleteSubmissionImage.mock.calls).toEqual(Array(2 * deletions).fill([image]));
+    expect(readdirSync(journal)).toEqual([]);
+    // These messages are about photos that are to be stored.
+    expect([reportWaitingPhotos.mock.calls, keepRefusedPhotos.mock.calls]).toEqual([[], []]);
+  });
 });
 
 test("what an ended examination leaves unsaved is stored, or kept, without a restart", async () => {

@@ -1,9 +1,10 @@
 import { existsSync, readdirSync, rmSync } from "node:fs";
-import { rm, rmdir } from "node:fs/promises";
+import { readFile, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type {
   ImageUploadRequest,
   ImageUploadResult,
+  Payload,
   UploadDestination,
 } from "../../shared/contract/index.ts";
 import {
@@ -29,7 +30,11 @@ const REPORT_AFTER_MS = 5000;
 /** Statuses that concern the server, and not one record. */
 const OUTAGE_STATUSES = [429, 502, 503, 504];
 
-export type PendingPhoto = UploadedCapture & Partial<UploadDestination>;
+export type PendingPhoto = UploadedCapture &
+  Partial<UploadDestination> & {
+    /** The user has deleted the photo, but its submission may have an image of it. */
+    isDeleted?: boolean;
+  };
 
 /** Written to each entry: a photo goes only to the cloud that it was taken for. */
 export interface Account {
@@ -54,7 +59,10 @@ export type WaitingReason =
 interface PendingUploadsOptions {
   /** The user-data folder. */
   storageDir: string;
-  submissions: Pick<Submissions, "uploadSubmissionImage" | "deleteSubmissionImage" | "submissionExists">;
+  submissions: Pick<
+    Submissions,
+    "uploadSubmissionImage" | "deleteSubmissionImage" | "getSubmission" | "submissionExists"
+  >;
   /** The cloud in use, and the user who is signed in or was last. */
   account(): Account;
   /** Copies photos to where the user finds them, and tells the user. Resolves to the photos copied. */
@@ -66,7 +74,8 @@ interface PendingUploadsOptions {
 /**
  * A journal of the photos that were taken for a submission and are not stored yet, one file for each photo. An entry
  * ends when the photo is stored, when the user deletes the photo, or when the photo is in a session folder that a message
- * has named. While an examination is open, the page uploads its photos; afterwards this class does.
+ * has named. While an examination is open, the page uploads its photos; afterwards this class does. If the user deletes a
+ * photo whose upload had no response, another entry lasts until the server has no image of the photo.
  */
 export class PendingUploads {
   readonly #options: PendingUploadsOptions;
@@ -77,6 +86,8 @@ export class PendingUploads {
   readonly #reported = new Set<WaitingReason>();
   /** The uploads of this run that have not failed, by `uploadKey`. */
   readonly #uploads = new Map<string, Promise<ImageUploadResult>>();
+  /** The photos of this run for which a request was sent, by path. */
+  readonly #sent = new Map<string, PendingPhoto>();
   #lastPass: Promise<void> = Promise.resolve();
   #retry: NodeJS.Timeout | undefined;
 
@@ -95,20 +106,20 @@ export class PendingUploads {
   }
 
   /**
-   * Call before the user's deletion of a photo. The page that started the photo's upload may have crashed since, so an
-   * image that a running upload still creates is deleted here.
+   * Call before the user's deletion of a photo whose image is not known. An upload that still runs, or whose response was
+   * lost, may create one, so the journal keeps a copy of the photo until the server has no image of it.
    */
-  async withdraw(photo: Pick<PendingPhoto, "path">): Promise<void> {
-    const entry = this.#entryOf(photo);
-    if (!existsSync(entry)) return;
-    const pending = this.#read(entry);
-    const key = uploadKey(pending.remoteSubmissionId, pending);
-    const stored = await this.#uploads.get(key)?.catch(() => undefined);
-    if (!stored) return;
-    const { submissionId, imageId } = stored;
-    const organizationId = pending.remoteOrganizationId;
-    await this.#options.submissions.deleteSubmissionImage({ organizationId, submissionId, imageId });
-    this.#uploads.delete(key);
+  async withdraw({ path }: Pick<PendingPhoto, "path">): Promise<void> {
+    const photo = this.#sent.get(path);
+    if (!photo || !existsSync(path)) return;
+    // After a crash, the names' order lets a remaining upload of the same photo come first.
+    const folder = join(this.#photos, `deleted-${photo.metadata.captureUuid}`);
+    const copy = { ...photo, path: join(folder, basename(path)), isDeleted: true };
+    makeFolderSync(folder);
+    await atomicWriteFile(copy.path, await readFile(path));
+    await this.add(copy);
+    this.#leftovers.add(this.#entryOf(copy));
+    void this.storeLeftovers();
   }
 
   /** Call when the user has deleted the photo. Never rejects. */
@@ -152,8 +163,10 @@ export class PendingUploads {
   }
 
   async #uploadNow(request: Partial<ImageUploadRequest>, photo: PendingPhoto): Promise<ImageUploadResult> {
+    const { submissionId: remoteSubmissionId, organizationId: remoteOrganizationId = null } = request;
+    this.#sent.set(photo.path, { ...photo, remoteSubmissionId, remoteOrganizationId });
     const result = await this.#options.submissions.uploadSubmissionImage(request, photo);
-    await this.remove(photo);
+    if (!photo.isDeleted) await this.remove(photo);
     return result;
   }
 
@@ -186,6 +199,8 @@ export class PendingUploads {
     const waiting = new Map<string, WaitingReason>();
     for (const [entry, photo] of photos)
       waiting.set(entry, this.#isOfOtherCloud(photo) ? "waitingElsewhere" : "waitingForServer");
+    const unfinished = () => [...waiting].filter(([entry]) => this.#leftovers.has(entry));
+    const report = () => this.#report(unfinished().filter(([entry]) => !photos.get(entry)!.isDeleted));
     const refused = new Map<PendingPhoto, string>();
     let retryAfterMs = 0;
     for (const [entry, photo] of photos) {
@@ -195,9 +210,9 @@ export class PendingUploads {
         continue;
       }
       if (waiting.get(entry) === "waitingElsewhere") continue;
-      const late = setTimeout(() => this.#report(this.#count(waiting)), REPORT_AFTER_MS);
+      const late = setTimeout(report, REPORT_AFTER_MS);
       try {
-        if (await this.#store(photo)) await this.#delete(entry, photo.path);
+        if ((await this.#store(photo)) || photo.isDeleted) await this.#delete(entry, photo.path);
         else {
           waiting.set(entry, "waitingForAcceptance");
           refused.set(photo, entry);
@@ -216,21 +231,28 @@ export class PendingUploads {
       }
     }
     await this.#keepRefused(refused);
-    const counts = this.#count(waiting);
-    this.#report(counts);
-    if (!counts.has("waitingForServer") && !counts.has("waitingForSpace")) return;
+    report();
+    const retried: WaitingReason[] = ["waitingForServer", "waitingForSpace"];
+    if (!unfinished().some(([, reason]) => retried.includes(reason))) return;
     const nextPass = () => void this.storeLeftovers(Math.min(2 * pauseMs, MAX_PAUSE_MS));
     this.#retry = setTimeout(nextPass, Math.max(pauseMs, retryAfterMs)).unref();
   }
 
-  /** Resolves to whether the photo is stored; false if it never can be. Rejects if a later attempt may succeed. */
+  /**
+   * Stores the photo, or deletes the image of a deleted one. Resolves to false if the submission never can have the photo.
+   * Rejects if a later attempt may succeed.
+   */
   async #store(photo: PendingPhoto & Account): Promise<boolean> {
     const { remoteSubmissionId: submissionId, remoteOrganizationId: organizationId } = photo;
     if (!submissionId) return false;
     const request = { submissionId, organizationId };
     try {
-      await this.#upload(request, photo);
-      log.info("Stored a photo of an earlier run", { submissionId, captureId: photo.id });
+      if (photo.isDeleted) await this.#deleteImage(request, photo);
+      else await this.#upload(request, photo);
+      const done = photo.isDeleted
+        ? "Deleted the image of a deleted photo"
+        : "Stored a photo of an earlier run";
+      log.info(done, { submissionId, captureId: photo.id });
       return true;
     } catch (error) {
       // The API responds with 404 to a user without access, too, and so does another database.
@@ -247,6 +269,23 @@ export class PendingUploads {
     }
   }
 
+  /** Deletes the image that an upload of the photo has created, if any. */
+  async #deleteImage(request: Payload<"cloud:get-submission">, photo: PendingPhoto): Promise<void> {
+    const { submissions } = this.#options;
+    const key = uploadKey(request.submissionId, photo);
+    const stored = await this.#uploads.get(key)?.catch(() => undefined);
+    if (!stored) {
+      const { images } = await submissions.getSubmission(request);
+      // Some servers do not keep the file name.
+      const mayExist = images.some(({ imageFileName }) => [photo.fileName, null].includes(imageFileName));
+      if (!mayExist) return;
+    }
+    // The idempotency key makes the server respond to a repeated upload with the image of the first one.
+    const { imageId } = stored ?? (await this.#upload(request, photo));
+    await submissions.deleteSubmissionImage({ ...request, imageId });
+    this.#uploads.delete(key);
+  }
+
   /** Keeps photos in session folders. The others stay in the journal. */
   async #keepRefused(refused: ReadonlyMap<PendingPhoto, string>): Promise<void> {
     if (refused.size === 0) return;
@@ -258,15 +297,10 @@ export class PendingUploads {
     }
   }
 
-  #count(waiting: ReadonlyMap<string, WaitingReason>): Map<WaitingReason, number> {
-    const counts = new Map<WaitingReason, number>();
-    for (const [entry, reason] of waiting)
-      if (this.#leftovers.has(entry)) counts.set(reason, (counts.get(reason) ?? 0) + 1);
-    return counts;
-  }
-
   /** Each reason is reported once in a run. */
-  #report(counts: ReadonlyMap<WaitingReason, number>): void {
+  #report(waiting: [entry: string, reason: WaitingReason][]): void {
+    const counts = new Map<WaitingReason, number>();
+    for (const [, reason] of waiting) counts.set(reason, (counts.get(reason) ?? 0) + 1);
     const isNew = [...counts.keys()].some((reason) => !this.#reported.has(reason));
     for (const reason of counts.keys()) this.#reported.add(reason);
     if (!isNew) return;

@@ -1,9 +1,8 @@
 // The upload request for one photo, shared by direct uploads and the upload dialog.
 import type { SubmissionDetails, UploadDestination } from "../../shared/contract/index.ts";
 import { unwrapResult } from "../core/errors.ts";
-import { type PageCapture, state } from "../core/state.ts";
+import type { PageCapture } from "../core/state.ts";
 import { safeString } from "../core/utilities.ts";
-import { remoteSubmissionImages } from "./captured-media.ts";
 
 /** The photo's finger and sector, as the API names them. */
 export const capturePosition = ({ metadata }: PageCapture) => ({
@@ -34,21 +33,4 @@ export async function uploadCapture(capture: PageCapture) {
   );
   capture.remoteImageId = safeString(imageId);
   capture.uploadStatus = "uploaded";
-}
-
-/**
- * Finds the image of an upload that the server stored although the response was lost. The file name is the only
- * link, so the result is empty when that name is ambiguous, and also when the server cannot be reached.
- */
-export async function findUnconfirmedImageId(capture: PageCapture): Promise<string> {
-  const { remoteSubmissionId: submissionId, remoteOrganizationId: organizationId, fileName } = capture;
-  const otherNames = [
-    ...state.captures.filter((other) => other !== capture).map((other) => other.fileName),
-    ...remoteSubmissionImages().map((image) => image.imageFileName),
-  ];
-  if (!submissionId || otherNames.includes(fileName)) return "";
-  const response = await OrbelleDesktopAPI.getSubmission({ organizationId, submissionId });
-  const images = response.ok ? unwrapResult(response).images : [];
-  const matches = images.filter((image) => image.imageFileName === fileName);
-  return matches.length === 1 ? matches[0]!.imageId : "";
 }

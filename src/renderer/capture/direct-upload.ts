@@ -21,7 +21,6 @@ import {
 let queueTail: Promise<unknown> = Promise.resolve();
 const waiting = new Set<PageCapture>();
 const withdrawn = new Set<PageCapture>();
-let running: { capture: PageCapture; upload: Promise<boolean> } | undefined;
 
 const isTimeout = (error: unknown) => Object(error).code === "ETIMEDOUT";
 
@@ -33,12 +32,15 @@ function renderUploadState() {
 async function attemptUpload(capture: PageCapture): Promise<boolean> {
   setCameraStatus(translate("cameraStatusSavingPhoto"));
   const measurements = capture.metadata?.measurements;
+  const isListed = () => state.captures.includes(capture);
   try {
     await uploadCapture(capture);
+    if (!isListed()) return true;
     setCameraStatus(translate("cameraStatusPhotoSaved"));
     if (capture.metadata?.measurements !== measurements) explainMeasurementAfterUpload(capture);
     return true;
   } catch (error) {
+    if (!isListed()) return false;
     const uploadError = mapFriendlyApiError(error);
     const failed = [capture];
     // Each further photo would wait as long for a server that does not respond, and Finish would wait for all of them.
@@ -60,20 +62,13 @@ export function queueCaptureUpload(capture: PageCapture): Promise<boolean> {
   capture.uploadStatus = "uploading";
   capture.uploadError = null;
   waiting.add(capture);
-  const outcome = queueTail.then(() => {
-    if (!waiting.delete(capture)) return false;
-    running = { capture, upload: attemptUpload(capture) };
-    return running.upload;
-  });
+  const outcome = queueTail.then(() => waiting.delete(capture) && attemptUpload(capture));
   queueTail = outcome.catch(() => undefined);
   renderUploadState();
   return outcome;
 }
 
-/**
- * Runs the removal of a photo while no upload of that photo is under way: takes the photo out of the queue or waits
- * for its running request, and ignores Retry until the removal has ended.
- */
+/** Takes the photo out of the queue during its removal, and ignores Retry. */
 export async function whileUploadIsWithdrawn(capture: PageCapture, remove: () => Promise<void>) {
   withdrawn.add(capture);
   try {
@@ -81,7 +76,7 @@ export async function whileUploadIsWithdrawn(capture: PageCapture, remove: () =>
       // If the removal fails, the card offers Retry.
       capture.uploadStatus = "failed";
       renderUploadState();
-    } else if (running?.capture === capture) await running.upload;
+    }
     await remove();
   } finally {
     withdrawn.delete(capture);

@@ -6,7 +6,6 @@ import { failureStatus, setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 import { askToConfirm } from "../dialogs/messages.ts";
-import { findUnconfirmedImageId } from "./capture-upload.ts";
 import { captureIsVideo } from "./captured-media.ts";
 import { whileUploadIsWithdrawn } from "./direct-upload.ts";
 import { showReviewNeighborOrLive } from "./navigation.ts";
@@ -53,14 +52,19 @@ async function removeRemoteImage(image: SubmissionImage): Promise<boolean> {
   return true;
 }
 
-/** Deletes the image that the photo became in its submission, and then the file. */
+/**
+ * Deletes the image that the photo became in its submission, and then the file. The main process deletes an image whose
+ * id is not known yet.
+ */
 async function deleteCapture(capture: PageCapture) {
   const { id, path, remoteOrganizationId: organizationId, remoteSubmissionId: submissionId } = capture;
-  const imageId = capture.remoteImageId || (await findUnconfirmedImageId(capture));
+  const { remoteImageId: imageId, uploadError } = capture;
   if (submissionId && imageId) await deleteSubmissionImage({ organizationId, submissionId, imageId });
-  const { removed } = unwrapResult(await OrbelleDesktopAPI.removeCapture({ id, path }));
+  const mayBeStored = Boolean(submissionId && !imageId);
+  const { removed } = unwrapResult(await OrbelleDesktopAPI.removeCapture({ id, path, mayBeStored }));
   state.captures = state.captures.filter((other) => other.id !== id);
   if (!removed) setCameraStatus(translate("cameraStatusSelectedPhotoNotFound"), "warning");
+  else if (mayBeStored && uploadError) setCameraStatus(translate("photoDeletionPending"));
 }
 
 async function removeCapture(capture: PageCapture): Promise<boolean> {

@@ -482,6 +482,8 @@ export const I18N_DE: TextTable = {
   deviceLabel: "Gerät",
   captureUnknownDevice: "Unbekannt",
   captureRemoveFailed: "Das Foto konnte nicht entfernt werden",
+  photoDeletionPending:
+    "Das Foto ist gelöscht. Falls es die Kapillaroskopie erreicht hat, wird es dort gelöscht, sobald der Server antwortet.",
   captureSelectedLabel: "Gewählt",
   selectedVideoAria: "Gewähltes Video",
   // Account and sign-in

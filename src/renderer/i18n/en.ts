@@ -413,6 +413,8 @@ export const I18N_EN = {
   deviceLabel: "Device",
   captureUnknownDevice: "Unknown",
   captureRemoveFailed: "Could not remove the photo",
+  photoDeletionPending:
+    "The photo is deleted. If it has reached the capillaroscopy, it will be deleted there as soon as the server responds.",
   captureSelectedLabel: "Selected",
   selectedVideoAria: "Selected video",
   // Account and sign-in

@@ -476,6 +476,8 @@ export const I18N_ES: TextTable = {
   deviceLabel: "Dispositivo",
   captureUnknownDevice: "Desconocido",
   captureRemoveFailed: "No se pudo quitar la foto",
+  photoDeletionPending:
+    "La foto se ha eliminado. Si llegó a la capilaroscopia, se eliminará allí en cuanto responda el servidor.",
   captureSelectedLabel: "Seleccionada",
   selectedVideoAria: "Vídeo seleccionado",
   // Account and sign-in

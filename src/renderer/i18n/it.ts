@@ -481,6 +481,8 @@ export const I18N_IT: TextTable = {
   deviceLabel: "Dispositivo",
   captureUnknownDevice: "Sconosciuto",
   captureRemoveFailed: "Impossibile rimuovere la foto",
+  photoDeletionPending:
+    "La foto è stata eliminata. Se è arrivata nella capillaroscopia, verrà eliminata anche lì appena il server risponde.",
   captureSelectedLabel: "Selezionata",
   selectedVideoAria: "Video selezionato",
   // Account and sign-in

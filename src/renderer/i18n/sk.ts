@@ -464,6 +464,8 @@ export const I18N_SK: TextTable = {
   deviceLabel: "Zariadenie",
   captureUnknownDevice: "Neznáme",
   captureRemoveFailed: "Fotografiu sa nepodarilo odstrániť",
+  photoDeletionPending:
+    "Fotografia je vymazaná. Ak sa dostala do kapilaroskopie, vymaže sa aj tam, hneď ako server odpovie.",
   captureSelectedLabel: "Vybrané",
   selectedVideoAria: "Vybrané video",
   // Account and sign-in

@@ -106,6 +106,8 @@ export interface SessionLoadProgress {
 export interface RemoveCaptureRequest {
   id?: string;
   path?: string;
+  /** An upload without a response may have created an image of the photo, which must be deleted, too. */
+  mayBeStored?: boolean;
 }
 
 export interface RemoveCaptureResult {

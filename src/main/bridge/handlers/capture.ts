@@ -27,7 +27,7 @@ export function captureHandlers() {
 
     "capture:remove": async (request) => {
       const { camera, cloud } = requireServices();
-      if (request?.path) await cloud.pendingUploads.withdraw({ path: request.path });
+      if (request?.path && request.mayBeStored) await cloud.pendingUploads.withdraw({ path: request.path });
       const result = await camera.capture.sessions.removeCapture(request);
       if (result.removed && request?.path) await cloud.pendingUploads.remove({ path: request.path });
       return result;

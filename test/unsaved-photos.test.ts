@@ -36,8 +36,13 @@ async function restartAfterPowerCut() {
   program = await program.restart();
 }
 
-/** Takes a photo for the capillaroscopy while the cloud refuses uploads. Returns the checksum of the file. */
-async function photographDuringOutage(name: string, finger: FingerType, sector: FingerSector) {
+/** Takes a photo for the capillaroscopy while the cloud stores none. Returns the checksum of the file. */
+async function photographDuringOutage(
+  name: string,
+  finger: FingerType,
+  sector: FingerSector,
+  state: "uploading" | "upload-failed" = "upload-failed",
+) {
   const { page } = program;
   await page.locator("#modeCloudTab").click();
   await webApp(page).getByRole("link", { name }).click();
@@ -45,7 +50,7 @@ async function photographDuringOutage(name: string, finger: FingerType, sector: 
   await waitForLivePicture(page);
   await selectPosition(page, finger, sector);
   const { path } = await takePhoto(page);
-  await page.locator(".capture-card.upload-failed").waitFor();
+  await page.locator(`.capture-card.${state}`).waitFor();
   return checksum(path);
 }
 
@@ -61,14 +66,21 @@ async function storedPhotos(): Promise<string[]> {
 }
 
 test("an outage does not hold up the next patient, and its end brings each photo into its record", async () => {
+  // The first request has no response until the end of the outage.
+  let endSilence = (_?: undefined) => {};
+  const silence = new Promise<undefined>((resolve) => {
+    endSilence = resolve;
+  });
+  cloud.faults.inject(IMAGE_UPLOAD, () => silence);
   cloud.faults.inject(IMAGE_UPLOAD, "reset", Number.POSITIVE_INFINITY);
   const settings = { captureReviewSeconds: 0, autoAdvancePhotos: false, lastUiMode: "cloud" };
   program = await cloud.startProgram({ signedInAs: "eva", env: SMALL_MICROSCOPE, settings });
-  const expected = [`P-1 Monday L2 D ${await photographDuringOutage("Monday", "L2", "D")}`];
+  const expected = [`P-1 Monday L2 D ${await photographDuringOutage("Monday", "L2", "D", "uploading")}`];
   program.answer({ button: 0 });
   await program.page.getByRole("button", { name: "Finish" }).click();
   // The message about the photos that wait needs an answer, too.
   await expect.poll(program.log).toContain('not stored yet {"waitingForServer":1}');
+  expect(program.log()).not.toContain("Request timed out");
   await webApp(program.page).locator("nav a.back").click();
   expected.push(`P-2 Tuesday L3 B ${await photographDuringOutage("Tuesday", "L3", "B")}`);
   program.answer({ button: 0 });
@@ -77,6 +89,7 @@ test("an outage does not hold up the next patient, and its end brings each photo
   expect(await storedPhotos()).toEqual([]);
 
   cloud.faults.reset();
+  endSilence();
   await webApp(program.page).getByRole("link", { name: "Wednesday" }).click();
   await webApp(program.page).getByRole("button", { name: "Add photos" }).click();
   await waitForLivePicture(program.page);

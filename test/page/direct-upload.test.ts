@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { afterAll, describe, expect, it } from "vitest";
 import type { ImageUploadRequest } from "../../src/shared/contract/index.ts";
 import { choose } from "../steps.ts";
@@ -85,6 +86,41 @@ it("does not let further photos, and Finish, wait for a server that does not res
   await page.locator("#discardCaptureButton").click();
   await page.locator("#cloudModeRoot").waitFor();
   expect(uploads).toHaveLength(1);
+});
+
+describe("while the server does not respond", () => {
+  it.each([
+    ["Finish", (page: Page) => page.getByRole("button", { name: "Finish" }).click()],
+    ["Logout", (page: Page) => page.locator("#logoutButton").click()],
+  ])("%s waits for some seconds only, and a late response stays silent", async (_, leave) => {
+    const { page, takePhoto, upload, uploads, emit, context, states, asked, read, settled } =
+      await editSubmission({ answers: { logout: bootstrap.auth } });
+    await page.clock.pauseAt(Date.now() + 120_000);
+    await takePhoto();
+    await takePhoto();
+    const finish = page.locator("#discardCaptureButton");
+    expect(await finish.isDisabled()).toBe(true);
+    await page.clock.runFor(5000);
+    expect([await finish.isDisabled(), await states()]).toEqual([false, ["Saving...", "Saving..."]]);
+    await page.clock.resume();
+    await leave(page);
+    await page.locator("#cloudModeRoot").waitFor();
+
+    await emit("onLoadCapillaroscopyWithCameraRequest", { organizationId: "study", submissionId: "second" });
+    await expect.poll(context).toContain("of-second");
+    await expect.poll(() => asked("selectCamera")).toHaveLength(2);
+    await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
+    await page.locator("#captureButton").click();
+    // The next patient's photo does not wait for the first one.
+    const next = await upload(1);
+    expect(next).toMatchObject({ submissionId: "second" });
+    next.release();
+    await expect.poll(states).toEqual(["Saved"]);
+    (await upload(0)).fail(Object.assign(new Error("timed out"), { code: "ETIMEDOUT" }));
+    await settled();
+    expect(await read()).toMatchObject({ status: "Photo saved." });
+    expect([uploads.length, asked("removeCapture")]).toEqual([2, []]);
+  });
 });
 
 it("takes a photo at the requested sector even if Settings hides that sector", async () => {

@@ -4,6 +4,7 @@ import { mapFriendlyApiError } from "../core/errors.ts";
 import { type PageCapture, state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
+import { sleep } from "../core/utilities.ts";
 import { explainMeasurementAfterUpload } from "../viewer/measurement-editing.ts";
 import { updateCaptureButtonState } from "./capture-controls.ts";
 import { uploadCapture } from "./capture-upload.ts";
@@ -17,8 +18,13 @@ import {
   showCaptureInViewer,
 } from "./viewing.ts";
 
+/** After this time without a response, an examination can end before the upload: the main process goes on with it. */
+const PATIENCE_MS = 5000;
+
 /** Settles when the last queued upload has ended. */
 let queueTail: Promise<unknown> = Promise.resolve();
+/** Settles when no queued upload holds up the end of the examination any more. */
+let holdUp: Promise<unknown> = Promise.resolve();
 const waiting = new Set<PageCapture>();
 const withdrawn = new Set<PageCapture>();
 
@@ -32,6 +38,7 @@ function renderUploadState() {
 async function attemptUpload(capture: PageCapture): Promise<boolean> {
   setCameraStatus(translate("cameraStatusSavingPhoto"));
   const measurements = capture.metadata?.measurements;
+  /** A late response must not disturb the next examination. */
   const isListed = () => state.captures.includes(capture);
   try {
     await uploadCapture(capture);
@@ -59,13 +66,19 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
 
 /** Resolves to whether the photo was uploaded. A waiting photo already counts as an upload in flight. */
 export function queueCaptureUpload(capture: PageCapture): Promise<boolean> {
-  capture.uploadStatus = "uploading";
-  capture.uploadError = null;
+  Object.assign(capture, { uploadStatus: "uploading", uploadError: null, isUploadSlow: false });
   waiting.add(capture);
   const outcome = queueTail.then(() => waiting.delete(capture) && attemptUpload(capture));
   queueTail = outcome.catch(() => undefined);
+  holdUp = Promise.all([holdUp, noticeSlowUpload(capture, queueTail)]);
   renderUploadState();
   return outcome;
+}
+
+async function noticeSlowUpload(capture: PageCapture, end: Promise<unknown>) {
+  await Promise.race([end, sleep(PATIENCE_MS)]);
+  capture.isUploadSlow = capture.uploadStatus === "uploading";
+  updateCaptureButtonState();
 }
 
 /** Takes the photo out of the queue during its removal, and ignores Retry. */
@@ -83,12 +96,18 @@ export async function whileUploadIsWithdrawn(capture: PageCapture, remove: () =>
   }
 }
 
-/** Resolves when no photo is queued any more, including photos queued during the wait. */
-export async function directUploadsEnd() {
-  for (let tail: unknown; tail !== queueTail; ) {
-    tail = queueTail;
-    await tail;
+/** Resolves when every queued photo is stored, has failed or is slow, including photos queued during the wait. */
+export async function awaitDirectUploads() {
+  for (let last: unknown; last !== holdUp; ) {
+    last = holdUp;
+    await last;
   }
+}
+
+/** Call when another session begins: the main process goes on with the uploads, and the next photo does not wait. */
+export function leaveDirectUploads() {
+  waiting.clear();
+  queueTail = Promise.resolve();
 }
 
 /**

@@ -58,13 +58,13 @@ async function removeRemoteImage(image: SubmissionImage): Promise<boolean> {
  */
 async function deleteCapture(capture: PageCapture) {
   const { id, path, remoteOrganizationId: organizationId, remoteSubmissionId: submissionId } = capture;
-  const { remoteImageId: imageId, uploadError } = capture;
+  const { remoteImageId: imageId, uploadError, isUploadSlow } = capture;
   if (submissionId && imageId) await deleteSubmissionImage({ organizationId, submissionId, imageId });
   const mayBeStored = Boolean(submissionId && !imageId);
   const { removed } = unwrapResult(await OrbelleDesktopAPI.removeCapture({ id, path, mayBeStored }));
   state.captures = state.captures.filter((other) => other.id !== id);
   if (!removed) setCameraStatus(translate("cameraStatusSelectedPhotoNotFound"), "warning");
-  else if (mayBeStored && uploadError) setCameraStatus(translate("photoDeletionPending"));
+  else if (mayBeStored && (uploadError || isUploadSlow)) setCameraStatus(translate("photoDeletionPending"));
 }
 
 async function removeCapture(capture: PageCapture): Promise<boolean> {

@@ -8,7 +8,7 @@ import { askToConfirm } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { uploadDestination } from "./capture-upload.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
-import { directUploadsEnd } from "./direct-upload.ts";
+import { awaitDirectUploads, leaveDirectUploads } from "./direct-upload.ts";
 import { selectFirstPosition } from "./navigation.ts";
 import { endVideoRecording } from "./recording.ts";
 import { removalEnds } from "./removal.ts";
@@ -20,7 +20,7 @@ let lastSessionChange: Promise<unknown> = Promise.resolve();
 
 /**
  * Every change of session runs inside this function. The change starts after the pending photo, removal and uploads
- * have ended, and the pedal is ignored meanwhile; otherwise a photo could be dropped with the old session. Changes
+ * have ended, apart from slow uploads, and the pedal is ignored meanwhile; otherwise a photo could be dropped with the old session. Changes
  * run one after another.
  */
 export function whileCapturingIsPaused(change: () => Promise<void>): Promise<void> {
@@ -30,7 +30,7 @@ export function whileCapturingIsPaused(change: () => Promise<void>): Promise<voi
       photoDelay.cancel();
       await photoEnds();
       await removalEnds();
-      await directUploadsEnd();
+      await awaitDirectUploads();
       await change();
     } finally {
       state.sessionChanging = false;
@@ -61,6 +61,7 @@ interface EditedSubmission {
 }
 
 export function showSession({ captures, sessionPath }: SessionInfo, edited?: EditedSubmission) {
+  leaveDirectUploads();
   state.captures = captures ?? [];
   state.selectedCaptureId = null;
   state.selectedRemoteImageId = null;

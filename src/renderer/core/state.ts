@@ -84,6 +84,8 @@ export const CAMERA_TYPE_GSCOPE = CAMERA_TYPE.GSCOPE;
 export interface PageCapture extends CaptureRecord {
   uploadStatus?: "uploading" | "uploaded" | "failed";
   uploadError?: string | null;
+  /** The upload has had no response for some seconds. It need not end before the examination does. */
+  isUploadSlow?: boolean;
   remoteImageId?: string;
 }
 

@@ -48,8 +48,12 @@ export function hasSessionStoredCaptures(): boolean {
   return state.captures.some((capture) => capture && !isDirectUploadCapture(capture));
 }
 
+/** Whether the examination must wait for a photo. The main process can go on with a slow upload. */
 export function hasDirectUploadInFlight(): boolean {
-  return state.captureInFlight || state.captures.some((capture) => capture.uploadStatus === "uploading");
+  return (
+    state.captureInFlight ||
+    state.captures.some(({ uploadStatus, isUploadSlow }) => uploadStatus === "uploading" && !isUploadSlow)
+  );
 }
 
 /** The photos for a submission that are not stored yet, as far as the page knows. */

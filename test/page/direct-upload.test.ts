@@ -77,6 +77,19 @@ it("after Finish, Cancel and Retry during a photo's review, the next photo is ta
   await expect.poll(read).toMatchObject({ position: "R3/C", live: true });
 });
 
+it("a photo that the user opens during its retry stays open", async () => {
+  const { page, upload, states, read } = await editSubmission({ settings: { autoAdvancePhotos: true } });
+  await page.locator("#captureButton").click();
+  (await upload(0)).fail(new Error("Gone"));
+  await expect.poll(read).toMatchObject({ position: "R3/C" });
+  await page.locator('#sectorButtons [data-code="B"]').click();
+  await page.getByRole("button", { name: "Retry: new-1.jpeg" }).click();
+  await page.locator(".capture-card").click();
+  (await upload(1)).release();
+  await expect.poll(states).toEqual(["Saved"]);
+  expect(await read()).toMatchObject({ position: "R3/B", live: false });
+});
+
 it("does not let further photos, and Finish, wait for a server that does not respond", async () => {
   const { page, takePhoto, upload, uploads, states } = await editSubmission();
   for (let photo = 0; photo < 3; photo++) await takePhoto();

@@ -133,8 +133,11 @@ export async function resumeCapillaroscopy(open: UploadDestination) {
 export async function retryCaptureUpload(capture: PageCapture) {
   if (capture.uploadStatus !== "failed" || withdrawn.has(capture)) return;
   void OrbelleDesktopAPI.retryProxyAuthentication();
+  const isViewed = () => state.selectedCaptureId === capture.id;
+  // A user who opens the photo during the upload has another purpose than to go on.
+  const mayGoOn = isViewed();
   const uploaded = await queueCaptureUpload(capture);
-  if (uploaded && state.settings.autoAdvancePhotos && state.selectedCaptureId === capture.id) {
+  if (uploaded && state.settings.autoAdvancePhotos && mayGoOn && isViewed()) {
     const autoResumeMs = currentCaptureReviewMilliseconds();
     const onResume = getAfterViewing() ?? advanceFingerSector;
     if (autoResumeMs > 0) showCaptureInViewer(capture, { autoResumeMs, onResume });

@@ -20,8 +20,8 @@ let lastSessionChange: Promise<unknown> = Promise.resolve();
 
 /**
  * Every change of session runs inside this function. The change starts after the pending photo, removal and uploads
- * have ended, apart from slow uploads, and the pedal is ignored meanwhile; otherwise a photo could be dropped with the old session. Changes
- * run one after another.
+ * have ended, apart from slow uploads. The pedal is ignored meanwhile; otherwise a photo could be dropped with the old
+ * session. Changes run one after another.
  */
 export function whileCapturingIsPaused(change: () => Promise<void>): Promise<void> {
   const done = lastSessionChange.then(async () => {

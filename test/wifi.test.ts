@@ -175,24 +175,33 @@ describe.each(KINDS)("$name", (kind) => {
   );
 });
 
-test("a JPEG that cannot be decoded stops the camera and keeps the recording", async () => {
+test("a damaged JPEG is left out, and the recording continues", async () => {
   await open(JPEG);
-  let end = () => {};
-  await record(() => {
-    end = jpeg.play("garbage");
+  await record(async () => {
+    const decodeErrors = async () => {
+      const { wifi } = unwrap(await page.evaluate(() => OrbelleDesktopAPI.getCameraDiagnostics()));
+      return (wifi.capture as { counters: Record<string, number> }).counters.decodeErrors ?? 0;
+    };
+    const end = jpeg.play("garbage");
+    await expect.poll(decodeErrors).toBeGreaterThan(0);
+    end();
+    const { framesWritten = 0 } = await recordingStatus();
+    await expect
+      .poll(async () => (await recordingStatus()).framesWritten)
+      .toBeGreaterThan(framesWritten + 20);
+    await page.locator("#videoRecordingButton").click();
   });
-  end();
-  await expect.poll(messages("fatal")).toEqual(["Invalid Wi-Fi JPEG dimensions"]);
+  expect(await page.evaluate("statuses")).toEqual([]);
 });
 
-test("garbage in an H.264 stream ends the recording, and the stream recovers", async () => {
-  await open(H264);
+test.each(KINDS)("lasting garbage from $name ends the recording, and the stream recovers", async (kind) => {
+  await open(kind);
   let end = () => {};
   await record(() => {
-    end = h264.play("garbage");
+    end = kind.microscope.play("garbage");
   });
   end();
-  await expect.poll(messages("ready")).toEqual(["Streaming from Air H.264"]);
+  await expect.poll(messages("ready")).toEqual([`Streaming from ${kind.name}`]);
 });
 
 test("a killed decoder page stops the camera, and keeps the recording and the main page", async () => {

@@ -272,7 +272,7 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
       this.health.count("jpegPreviewSkipped");
       return;
     }
-    this.#jpegDecoder ??= new JpegDecoder((error) => this.#failDecoding((error as Error).message));
+    this.#jpegDecoder ??= new JpegDecoder(() => this.#countDecodeError());
     const accept = (picture: DecodedJpeg) => this.#acceptJpeg(jpeg, picture, receivedAt, true);
     if (!this.#jpegDecoder.offer(jpeg, this.#recording, accept)) this.health.count("decoderInputDropped");
   }
@@ -299,9 +299,14 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
     }
   }
 
-  #failDecoding(message: string): void {
+  /** A stream that stays damaged is reconnected by `#checkProgress`. */
+  #countDecodeError(): void {
     this.health.count("decodeErrors");
     this.#lastFailure = "decode-error";
+  }
+
+  #failDecoding(message: string): void {
+    this.#countDecodeError();
     this.#callbacks.error(message || "Wi-Fi frame could not be decoded");
   }
 

@@ -12,9 +12,6 @@ test("an oversized JPEG is refused by its header, without being decoded", async 
   const decode = vi.spyOn(imageCodec, "decodeJpeg");
   onTestFinished(() => decode.mockRestore());
   const jpeg = await jpegOf(8200, 8);
-  expect(() => new JpegDecoder(() => {}).offer(jpeg, false, () => {})).toThrow(
-    "Invalid Wi-Fi JPEG dimensions",
-  );
   await expect(decodeWifiJpeg(jpeg)).rejects.toThrow("Invalid Wi-Fi JPEG dimensions");
   expect(decode).not.toHaveBeenCalled();
 });
@@ -35,15 +32,17 @@ test.each([
   },
 );
 
-test("a truncated JPEG fails, and nothing is delivered after closing", async () => {
+test("damaged JPEGs are left out, and nothing is delivered after closing", async () => {
   const [whole, slow] = await Promise.all([jpegOf(200), jpegOf(2000)]);
   const seen: string[] = [];
-  const decoder = new JpegDecoder((error) => {
-    seen.push((error as Error).message);
+  const decoder = new JpegDecoder(() => seen.push("damaged"));
+  const deliver = () => {
+    seen.push("frame");
     decoder.close();
-  });
-  for (const jpeg of [whole.subarray(0, -100), whole]) decoder.offer(jpeg, false, () => seen.push("frame"));
-  await expect.poll(() => seen).not.toEqual([]);
+  };
+  for (const jpeg of [whole.subarray(0, -100), Buffer.from("no JPEG"), whole, whole])
+    decoder.offer(jpeg, false, deliver);
+  await expect.poll(() => seen).toContain("frame");
   await decodeWifiJpeg(slow);
-  expect(seen).toEqual(["Invalid Wi-Fi JPEG dimensions"]);
+  expect(seen).toEqual(["damaged", "damaged", "frame"]);
 });

@@ -14,32 +14,34 @@ export interface DecodedJpeg {
   pixels: Uint8Array;
 }
 
-/** Read from the header, because a small file can decode to hundreds of megabytes. */
+/** Read from the header, because a small file can decode to hundreds of megabytes. 0 if the header is invalid. */
 function pixelCount(jpeg: Uint8Array): number {
   const size = readJpegSize(jpeg);
-  if (!size || !validSize(size.width, size.height)) throw new Error(INVALID_JPEG);
-  return size.width * size.height;
+  return size && validSize(size.width, size.height) ? size.width * size.height : 0;
 }
 
 export async function decodeWifiJpeg(jpeg: Uint8Array): Promise<DecodedJpeg> {
-  return imageCodec.decodeJpeg(jpeg, pixelCount(jpeg)).catch((cause) => {
+  const pixels = pixelCount(jpeg);
+  if (pixels === 0) throw new Error(INVALID_JPEG);
+  return imageCodec.decodeJpeg(jpeg, pixels).catch((cause) => {
     throw new Error(INVALID_JPEG, { cause });
   });
 }
 
 /** Decodes the JPEGs of one stream in parallel and delivers them in order. */
 export class JpegDecoder {
-  readonly #fail: (error: unknown) => void;
+  readonly #countDamaged: () => void;
   #delivered = Promise.resolve();
   #pending = 0;
   #pendingBytes = 0;
   #closed = false;
 
-  constructor(fail: (error: unknown) => void) {
-    this.#fail = fail;
+  /** `countDamaged` is called for each frame that cannot be decoded. The frames after it do not depend on it. */
+  constructor(countDamaged: () => void) {
+    this.#countDamaged = countDamaged;
   }
 
-  /** Returns false if the frame was dropped because too many are pending. Throws if its header is invalid. */
+  /** Returns false if the frame was dropped because too many are pending. */
   offer(jpeg: Uint8Array, recording: boolean, deliver: (picture: DecodedJpeg) => void): boolean {
     const bytes = jpeg.length + pixelCount(jpeg) * 4;
     const isFull =
@@ -48,15 +50,12 @@ export class JpegDecoder {
     this.#pending += 1;
     this.#pendingBytes += bytes;
     const decoding = decodeWifiJpeg(jpeg);
-    this.#delivered = Promise.allSettled([this.#delivered, decoding]).then(async () => {
+    this.#delivered = Promise.allSettled([this.#delivered, decoding]).then(([, picture]) => {
       this.#pending -= 1;
       this.#pendingBytes -= bytes;
-      try {
-        const picture = await decoding;
-        if (!this.#closed) deliver(picture);
-      } catch (error) {
-        if (!this.#closed) this.#fail(error);
-      }
+      if (this.#closed) return;
+      if (picture.status === "fulfilled") deliver(picture.value);
+      else this.#countDamaged();
     });
     return true;
   }

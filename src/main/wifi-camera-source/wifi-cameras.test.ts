@@ -196,6 +196,19 @@ test("the LED steps through its modes; without modes it is unsupported", async (
   });
 });
 
+test("the button takes no photo while the preview is paused", async () => {
+  const { service, stream, microscope, payloads } = await openWifi({ magnification: 160 });
+  const sessionId = await stream();
+  service.pausePreview();
+  microscope.play("button");
+  microscope.play("magnification", 90);
+  await expect.poll(() => payloads("camera:magnification").at(-1)).toMatchObject({ magnification: 90 });
+  service.resumePreview();
+  expect(payloads("camera:hardware-trigger")).toEqual([]);
+  microscope.play("button");
+  await expect.poll(() => payloads("camera:hardware-trigger")).toEqual([{ cameraKey: KEY, sessionId }]);
+});
+
 test("the button stays off across selections, and the magnification is forgotten with the connection", async () => {
   const { service, stream, microscope, payloads } = await openWifi({ magnification: 160 });
   const source = service.wifi.getWifiSource();

@@ -66,6 +66,8 @@ export class WifiSession {
     const { open, events } = this.#core;
     switch (event.type) {
       case "hardware-capture-pressed":
+        // As with a USB microscope, a button press takes no photo while the window is minimized.
+        if (this.#peers.controller.frameLoop.previewPaused) return;
         events.send("camera:hardware-trigger", {
           cameraKey: open.selectedCamera!.key,
           sessionId: open.cameraSessionId,

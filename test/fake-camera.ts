@@ -90,6 +90,8 @@ export class StillClock implements Clock {
   monotonic = () => this.time;
   wait = async (ms: number) => {
     this.waits.push(ms);
+    // The caller's own synchronous code goes on first, as with a real timer.
+    await null;
     this.time += ms;
     this.meanwhile();
   };

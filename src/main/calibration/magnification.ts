@@ -32,11 +32,7 @@ interface Needs extends Pick<CameraCore, "open" | "events"> {
   readonly settingsStore: CameraSettings | null;
   readonly customCalibrations: CustomCalibrationStore | null;
   readonly vendor: Pick<VendorIntegrations, "dinoLite" | "gscope" | "bindInProgress">;
-  readonly wifi: {
-    readonly wifiSource:
-      | (Pick<WifiMicroscope, "magnification"> & { readonly recordableSize: FrameSize | null })
-      | null;
-  };
+  readonly wifi: { readonly wifiSource: Pick<WifiMicroscope, "magnification"> | null };
 }
 
 /** What the device reports at one moment, and what the user may choose and has chosen. */
@@ -178,14 +174,12 @@ export class Magnification implements CameraScale {
   }
 
   #examine(givenSample?: GScopeControlState): Situation | null {
-    const { open, vendor, wifi } = this.#needs;
+    const { open, vendor } = this.#needs;
     const camera = open.selectedCamera;
     if (!camera) return null;
     // A Dino-Lite streams before it is bound. A default profile would meanwhile be a guess at its magnification.
     if (camera.source !== "wifi" && (vendor.bindInProgress || !open.selectedFormat)) return null;
-    // The user chooses a calibration for the stream. A Wi-Fi still can be larger, and the format follows it.
-    const streamSize = camera.source === "wifi" ? wifi.wifiSource?.recordableSize : null;
-    const size = streamSize ?? open.selectedFormat ?? NO_SIZE;
+    const size = open.selectedFormat ?? NO_SIZE;
 
     const { sample, reading } = this.#readDevice(camera, size, givenSample);
     const automatic = hasAutomaticScale(reading);

@@ -1,5 +1,4 @@
 import {
-  monotonicMicroseconds,
   WIFI_RETRY_MESSAGE,
   type WifiCameraEvent,
   type WifiCameraSource,
@@ -42,8 +41,6 @@ export interface WifiDecodedFrame {
   timestampMs: number;
   /** Monotonic time at which the frame was received from the network. */
   timestampMicroseconds: number;
-  /** False for a still picture, which is not part of the video stream. */
-  recordable: boolean;
   data: Uint8Array;
 }
 
@@ -68,16 +65,12 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
   cameras: CameraDescriptor[] = [];
   lastProbeReport: WifiCoreProbeReport | null = null;
   health = new WifiCaptureHealth();
-  /** The size of the latest video frame. A still picture can be larger. */
-  recordableSize: { width: number; height: number } | null = null;
 
   readonly #source: WifiCameraSource;
   readonly #openDecoderPage: () => DecoderPage;
   readonly #callbacks: WifiSourceCallbacks;
   readonly #h264 = new WifiH264AccessUnits();
   readonly #jpegPacer = new FramePacer();
-  /** Incremented whenever the stream ends or restarts. */
-  #generation = 0;
   /** Incremented by every `select`, `stop` and `close`. */
   #operation = 0;
   #boundKey: string | null = null;
@@ -90,7 +83,6 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
   #jpegDecoder: JpegDecoder | null = null;
   #recording = false;
   #watchdog: NodeJS.Timeout | undefined;
-  #latestAt = 0;
   #lastDecodedAt: number | null = null;
   #lastFailure: string | null = null;
   #ledMode = 1;
@@ -178,18 +170,22 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
     return this.#copyIfCurrent(this.#encoded);
   }
 
-  /**
-   * Asks the camera for a still picture, which then becomes the latest frame. A still of another shape shows another
-   * field of view, for which the stream's scale would be wrong, so it is not used.
-   */
-  async snapshot(): Promise<void> {
-    const generation = this.#generation;
-    const jpeg = await this.#source.captureJpeg();
-    const picture = jpeg && (await decodeWifiJpeg(jpeg));
-    if (generation !== this.#generation) throw new Error("The camera changed during capture");
-    const stream = this.recordableSize;
-    if (!picture || !stream || picture.width * stream.height !== picture.height * stream.width) return;
-    this.#acceptJpeg(jpeg, picture, monotonicMicroseconds(), false);
+  /** Asks the camera for a still picture. Null if none arrives in time. The stream does not contain it. */
+  async snapshot() {
+    const data = await this.#source.captureJpeg();
+    const picture = data && (await decodeWifiJpeg(data).catch(() => null));
+    if (!picture) return null;
+    const { width, height, pixels } = picture;
+    return {
+      jpeg: { width, height, mimeType: "image/jpeg", data: new Uint8Array(data) },
+      pixels: {
+        width,
+        height,
+        bytesPerRow: width * 4,
+        pixelFormat: "bgra" as const,
+        data: new Uint8Array(pixels),
+      },
+    };
   }
 
   magnification(): VendorMagnification | null {
@@ -226,7 +222,7 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
    * waits for its next key frame delivers data but no frames.
    */
   #copyIfCurrent<Frame extends { data: Uint8Array }>(frame: Frame | null): Frame | null {
-    if (!frame || performance.now() - this.#latestAt > MAX_FRAME_AGE_FOR_PHOTO_MS) return null;
+    if (!frame || performance.now() - this.#lastDecodedAt! > MAX_FRAME_AGE_FOR_PHOTO_MS) return null;
     return { ...frame, data: new Uint8Array(frame.data) };
   }
 
@@ -273,21 +269,18 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
       return;
     }
     this.#jpegDecoder ??= new JpegDecoder(() => this.#countDecodeError());
-    const accept = (picture: DecodedJpeg) => this.#acceptJpeg(jpeg, picture, receivedAt, true);
+    const accept = ({ width, height, pixels: data }: DecodedJpeg) =>
+      this.#acceptPixels(
+        { width, height, data, pixelFormat: "bgra", timestampMicroseconds: receivedAt },
+        jpeg,
+      );
     if (!this.#jpegDecoder.offer(jpeg, this.#recording, accept)) this.health.count("decoderInputDropped");
   }
 
   #decodeH264(chunk: Uint8Array, receivedAt: number): void {
     this.#decoder ??= new H264Decoder(this.#openDecoderPage(), {
       frame: (width, height, data, timestampMicroseconds) =>
-        this.#acceptPixels({
-          width,
-          height,
-          data,
-          pixelFormat: "rgba",
-          timestampMicroseconds,
-          recordable: true,
-        }),
+        this.#acceptPixels({ width, height, data, pixelFormat: "rgba", timestampMicroseconds }),
       error: (message) => this.#failDecoding(message),
       count: (name, amount) => this.health.count(name, amount),
     });
@@ -310,30 +303,15 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
     this.#callbacks.error(message || "Wi-Fi frame could not be decoded");
   }
 
-  #acceptJpeg(
-    jpeg: Uint8Array,
-    picture: DecodedJpeg,
-    timestampMicroseconds: number,
-    recordable: boolean,
-  ): void {
-    const { width, height, pixels: data } = picture;
-    this.#acceptPixels({ width, height, data, pixelFormat: "bgra", timestampMicroseconds, recordable }, jpeg);
-  }
-
   #acceptPixels(pixels: Pixels, jpeg?: Uint8Array): void {
-    const { width, height, data, recordable } = pixels;
+    const { width, height, data } = pixels;
     if (!validSize(width, height) || data.length !== width * height * 4) {
       throw new Error("Invalid decoded Wi-Fi frame size");
     }
-    if (recordable) {
-      this.#lastDecodedAt = performance.now();
-      this.health.decoded(width, height);
-      this.recordableSize = { width, height };
-    }
+    this.#lastDecodedAt = performance.now();
+    this.health.decoded(width, height);
     const stamp = { sequence: ++this.#sequence, timestampMs: Date.now() };
-    this.#latestAt = performance.now();
     this.#latest = { result: 0, ...pixels, ...stamp, bytesPerRow: width * 4 };
-    // An H.264 frame clears the JPEG: otherwise a later photo would repeat an earlier still picture.
     this.#encoded = jpeg ? { width, height, mimeType: "image/jpeg", data: jpeg, ...stamp } : null;
     this.#callbacks.frame(this.#latest);
   }
@@ -361,11 +339,9 @@ export class DesktopWifiCameraSource implements WifiMicroscope {
 
   /** Closing the decoders discards the frames and errors that are still on their way. */
   #resetStream(): void {
-    this.#generation += 1;
     this.#lastDecodedAt = null;
     this.#latest = null;
     this.#encoded = null;
-    this.recordableSize = null;
     this.#amr = null;
     this.#h264.reset();
     this.#decoder?.close();

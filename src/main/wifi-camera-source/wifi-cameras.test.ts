@@ -90,38 +90,19 @@ test("the age of a frame stays correct when the system clock is set", async () =
   await expect.poll(() => Math.abs(Date.now() - Number(port.posted.at(-1)!.timestampMs))).toBeLessThan(hour);
 });
 
-test("a still becomes the latest frame but does not change the size of recordings", async () => {
+test("a still does not become part of the stream, and ends with the camera", async () => {
   const { service, stream } = await openWifi({ still: "320x240" });
   await stream();
   const source = service.wifi.getWifiSource();
-  await source.snapshot();
-  expect(source.captureFrame()).toMatchObject({ width: 320, recordable: false });
-  expect(source.encodedFrame()).toMatchObject({ width: 320, mimeType: "image/jpeg" });
-  expect(source.recordableSize).toEqual({ width: 160, height: 120 });
+  expect(await source.snapshot()).toMatchObject({
+    jpeg: { width: 320, height: 240, mimeType: "image/jpeg" },
+    pixels: { width: 320, height: 240 },
+  });
+  expect(source.captureFrame()).toMatchObject({ width: 160 });
 
   const interrupted = source.snapshot();
   service.stopCamera();
-  await expect(interrupted).rejects.toThrow("The camera changed during capture");
-});
-
-test("a still is used in the stream's shape only, and has the calibration chosen for the stream", async () => {
-  const name = "Inspectis DigiScope";
-  const { service, stream, script, payloads } = await openWifi({
-    name,
-    modes: ["160x90@20"],
-    still: "320x240",
-  });
-  await stream();
-  const source = service.wifi.getWifiSource();
-  await source.snapshot();
-  expect(source.captureFrame()).toMatchObject({ width: 160 });
-
-  service.magnification.setManualCalibration("__NONE__");
-  script.still = { ...script.still!, height: 180 };
-  await source.snapshot();
-  expect(source.captureFrame()).toMatchObject({ width: 320 });
-  service.magnification.refreshMagnification();
-  expect(payloads("camera:magnification").at(-1)).toBeNull();
+  expect(await interrupted).toBeNull();
 });
 
 test("a camera that has been silent for three seconds gives no frame for a photo", async () => {
@@ -281,7 +262,6 @@ test("waking from sleep probes again; a network change also stops the camera", a
 
 test.each([
   ["a frame of the same size", {}, "", ["enqueue"]],
-  ["a still picture", { width: 4, recordable: false }, "", []],
   ["a frame of another size", { width: 4 }, "", ["stop", "warning"]],
   ["a frame that the recorder fails on", {}, "Disk full", ["enqueue", "shutdown"]],
 ])("during a recording, %s also reaches the preview", async (_, change, error, expected) => {
@@ -304,7 +284,7 @@ test.each([
       stopVideoRecordingForCameraShutdown: () => calls.push("shutdown"),
     },
   } as unknown as WifiPeers);
-  const frame = { width: 2, height: 2, recordable: true, data: new Uint8Array(32), ...change };
+  const frame = { width: 2, height: 2, data: new Uint8Array(32), ...change };
   session.receiveWifiFrame(frame as WifiDecodedFrame, 0);
   const warnings = () => payloads("camera:status").flatMap(({ state }) => (state === "warning" ? state : []));
   await expect.poll(() => [...calls, ...warnings()]).toEqual(expected);

@@ -43,12 +43,12 @@ export class WifiSession {
     const { open, producer, firstFrame, transport } = this.#core;
     const { controller, scale, quality } = this.#peers;
     // The recorder comes first: pausing and pacing apply to the preview only.
-    if (frame.recordable) this.#record(frame);
+    this.#record(frame);
 
     const { width, height } = frame;
     const format = open.selectedFormat!;
     const dimensionsChanged = width !== format.width || height !== format.height;
-    const becameReady = frame.recordable && !firstFrame.firstPreviewFrameReceived;
+    const becameReady = !firstFrame.firstPreviewFrameReceived;
     open.setSelectedFormat({ ...format, width, height, frameRate: framesPerSecond || format.frameRate });
     producer.updatePreviewCadence();
     if (becameReady) firstFrame.noteFrameReceived();

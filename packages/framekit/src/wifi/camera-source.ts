@@ -20,6 +20,8 @@ import {
 
 const RETRY_DELAY_MS = 500;
 const REQUEST_TIMEOUT_MS = 3000;
+/** A still that takes longer can show what came into view after the request. */
+const STILL_TIMEOUT_MS = 1000;
 /** Repeating the request would not change these responses. */
 const TERMINAL_STATUSES = [401, 403, 404];
 
@@ -101,10 +103,10 @@ export class WifiCameraSource {
     void this.#stream(camera, videoSize, signal);
   }
 
-  /** Resolves to a still picture, or to nothing if the camera does not provide one. */
+  /** Resolves to a still picture, or to nothing if the camera does not provide one in time. */
   async captureJpeg(): Promise<Uint8Array | undefined> {
     if (!this.#state.connected || !this.#state.camera?.described) return undefined;
-    const body = await this.#request("GET", PATHS.still).catch(() => undefined);
+    const body = await this.#request("GET", PATHS.still, STILL_TIMEOUT_MS).catch(() => undefined);
     return body && isJpeg(body) ? body : undefined;
   }
 
@@ -156,10 +158,10 @@ export class WifiCameraSource {
     }
   }
 
-  async #request(method: "GET" | "POST", path: string): Promise<Buffer> {
+  async #request(method: "GET" | "POST", path: string, timeoutMs = REQUEST_TIMEOUT_MS): Promise<Buffer> {
     const { camera } = this.#state;
     if (!camera) throw new Error("No Wi-Fi camera is selected");
-    return withTimeout(this.#selection.signal, REQUEST_TIMEOUT_MS, async (signal) =>
+    return withTimeout(this.#selection.signal, timeoutMs, async (signal) =>
       readBody(await httpRequest(camera, method, path, signal), MAX_ENCODED_FRAME_BYTES),
     );
   }

@@ -56,7 +56,7 @@ export class CandidateBurst {
       const candidate = this.#frames.resolveCaptureCandidate(canPreserveNativeJpeg, elapsed());
       if (!candidate) continue;
       const { frame } = candidate;
-      // The photo's scale belongs to the first frame's size. A Wi-Fi still is followed by smaller video frames.
+      // The photo's scale belongs to the first frame's size.
       const first = candidates[0]?.frame ?? frame;
       if (frame.width !== first.width || frame.height !== first.height) continue;
       if (isEncodedFrame(frame) && frame.sequence !== undefined) {

@@ -188,51 +188,108 @@ test("a photo stays with the session in which it was taken", async () => {
   expect(sessions.sessionInfo()).toEqual({ sessionPath: "", capturesCount: 0, captures: [] });
 });
 
-const sample = {
+/** A read of the pixel size that has failed. */
+const unread = {
+  available: true,
   mode: 10,
-  focusPosition: 123.7,
-  digitalZoom: 0,
+  focusPosition: 123,
+  digitalZoom: 1,
   digitalZoomActive: false,
-  digitalZoomFactor: 1,
+  automaticCalibrationAvailable: false,
   automaticCalibrationOutOfDistance: false,
+  calibrationWidth: null,
   calibrationFromFocusCache: true,
 } as GScopeControlState;
-test.each([
-  ["the third reading has a scale", [0, 0, 4.25], {}, 2, 4.25],
-  ["no reading has one", [0, 0, 0, 0, 0, 0], {}, 5, null],
-  ["digital zoom is on", [0], { digitalZoomActive: true }, 0, null],
-  ["it is too far away", [0], { automaticCalibrationOutOfDistance: true }, 0, null],
-])("a Smart G-Scope is asked for its scale until %s", async (_, widths, state, waits, expected) => {
+const calibrated = { automaticCalibrationAvailable: true, calibrationWidth: 640 };
+test.each<[string, Partial<GScopeControlState>[], number, number | null]>([
+  ["is read again after failed reads", [{}, {}, calibrated], 2, 4.25],
+  ["is missing if every read fails", [{}], 5, null],
+  ["is missing after a status read that failed", [{ mode: null, digitalZoom: null }, calibrated], 1, 4.25],
+  ["is missing without its SDK", [{ available: false, mode: null }], 0, null],
+  ["is missing at digital zoom", [{ digitalZoomActive: true, digitalZoom: 15 }], 0, null],
+  ["is missing for a frame size that the microscope did not measure", [{ calibrationWidth: 1920 }], 0, null],
+  ["is missing in temperature mode", [{ mode: 5 }], 0, null],
+  [
+    "is missing if the focus was changed since the press",
+    [{}, { ...calibrated, focusPosition: 80 }],
+    1,
+    null,
+  ],
+  [
+    "is missing if the lens was turned since the press",
+    [{ mode: null }, { ...calibrated, mode: 1 }],
+    1,
+    null,
+  ],
+])("a Smart G-Scope's scale %s, and the photo shows the press", async (_, reads, waits, expected) => {
   camera.settings.bestMomentCaptureEnabled = false;
   camera.selectedCamera = { ...DEVICE, type: "GSCOPE" };
-  const readings = widths.map((wholeWidthMillimeters) => ({ wholeWidthMillimeters }));
-  camera.gscope = {
-    readGScopeControlState: () => ({ ...sample, ...state }),
-    readGScopeMagnification: () => readings.shift() ?? null,
+  const pressedAt = clock.time;
+  const shownAt: number[] = [];
+  camera.native.cameraGrabFrame = () => {
+    shownAt.push(clock.time);
+    return grab();
   };
-  camera.refreshMagnification = () => {
-    camera.lastMagnificationPayload = JSON.stringify({ wholeWidthMillimeters: expected, automatic: true });
+  const publish = (sample: GScopeControlState) => {
+    const wholeWidthMillimeters = sample.automaticCalibrationAvailable ? 4.25 : null;
+    camera.lastMagnificationPayload = JSON.stringify({
+      wholeWidthMillimeters,
+      automatic: true,
+      mode: sample.mode,
+    });
   };
+  publish(unread);
+  const states = reads.map((state) => ({ ...unread, ...state }));
+  camera.gscope = { readGScopeControlState: () => (states.length > 1 ? states.shift()! : states[0]!) };
+  camera.refreshMagnification = (sample) => sample && publish(sample);
   const { metadata } = await photos.capturePhoto(request);
   expect(clock.waits).toEqual(Array(waits).fill(100));
-  expect(metadata).toMatchObject({ wholeWidthMillimeters: expected, focusPosition: 123, mode: 10 });
+  expect(shownAt).toEqual([pressedAt]);
+  expect(metadata).toMatchObject({ wholeWidthMillimeters: expected, focusPosition: 123 });
   expect(metadata.calibrationFromFocusCache).toBe(expected ? true : undefined);
 });
 
-test("a Wi-Fi microscope is asked for a still first, and video frames of another size cannot replace it", async () => {
-  camera.selectedCamera = { ...DEVICE, source: "wifi" };
-  const still = { ...grab(), width: 2, pixelFormat: "rgba" as const };
-  let latest: typeof still | null = null;
-  let reads = 0;
+test.each<[string, "wifi" | "native", number[] | null, number, number[]]>([
+  ["a still in the stream's shape", "wifi", [8, 8], 1.47, [8]],
+  ["the stream if the still has another shape", "wifi", [8, 6], 1.47, [4, 4, 4]],
+  ["the stream if no still arrives", "wifi", null, 1.47, [4, 4, 4]],
+  ["the first frame if the dial is turned before the still", "wifi", [8, 8], 5.87, [4]],
+  ["the first frame if the dial is turned during the burst", "native", null, 5.87, [4]],
+])("a photo shows the press and has its scale: %s", async (_, source, still, laterWidth, expected) => {
+  camera.selectedCamera = { ...DEVICE, source };
+  let finger = 2;
+  let wholeWidthMillimeters = 1.47;
+  const frame = (width = 4, height = 4) => {
+    const data = new Uint8Array(width * height * 4).fill(finger);
+    return { width, height, bytesPerRow: width * 4, pixelFormat: "bgra" as const, data };
+  };
+  camera.native.cameraGrabFrame = () => ({ result: 0, ...frame() });
   camera.wifiSource = {
-    snapshot: async () => {
-      latest = still;
+    async snapshot() {
+      const pixels = still && frame(...still);
+      await new Promise(setImmediate);
+      finger = 3;
+      return pixels && { pixels, jpeg: { ...pixels, mimeType: "image/jpeg" } };
     },
-    captureFrame: () => (reads++ === 0 ? latest : { ...still, width: 1 }),
+    captureFrame: frame,
     encodedFrame: () => null,
   } as unknown as typeof camera.wifiSource;
+  camera.refreshMagnification = () => {
+    camera.lastMagnificationPayload = JSON.stringify({ wholeWidthMillimeters });
+  };
+  clock.meanwhile = () => {
+    wholeWidthMillimeters = laterWidth;
+  };
+  const { metadata } = await photos.capturePhoto(request);
+  const { candidates } = jobs[0]!;
+  expect(candidates.map(({ frame }) => frame.width)).toEqual(expected);
+  expect(new Set(candidates.map(({ frame }) => frame.data[0]))).toEqual(new Set([2]));
+  expect(metadata.wholeWidthMillimeters).toBe(1.47);
+});
+
+test("frames of another size than the first are left out", async () => {
+  const widths = [4, 2, 4];
+  camera.native.cameraGrabFrame = () => ({ ...grab(), width: widths.shift()! });
   await photos.capturePhoto(request);
-  expect(reads).toBeGreaterThan(1);
-  expect(jobs[0]!.candidates.map(({ frame }) => frame.width)).toEqual([2]);
-  expect(camera.native.cameraGrabFrame).not.toHaveBeenCalled();
+  expect(jobs[0]!.candidates.map(({ frame }) => frame.width)).toEqual([4, 4]);
 });

@@ -1,10 +1,5 @@
 import { CAMERA_ERROR_TEXTS } from "../../../shared/camera-error-texts.ts";
-import type {
-  CameraDescriptor,
-  CaptureRecord,
-  CaptureRequest,
-  GScopeControlState,
-} from "../../../shared/contract/index.ts";
+import type { CaptureRecord, CaptureRequest } from "../../../shared/contract/index.ts";
 import { normalizeDeviceId } from "../../../shared/device-id.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
@@ -16,11 +11,11 @@ import type { CaptureJob } from "../worker/capture-job.ts";
 import type { CaptureJobs } from "../worker/capture-jobs.ts";
 import type { CandidateBurst } from "./candidate-burst.ts";
 import { type CaptureCandidate, isEncodedFrame } from "./capture-frame.ts";
-import { photoMetadata } from "./photo-metadata.ts";
+import { sampleGScope } from "./gscope-sample.ts";
+import { photoMetadata, publishedMagnification } from "./photo-metadata.ts";
+import { picturesOfPress } from "./pictures-of-press.ts";
 import { createTemporaryCaptureFolder } from "./temporary-capture-folder.ts";
 
-const GSCOPE_SCALE_ATTEMPTS = 6;
-const GSCOPE_SCALE_INTERVAL_MS = 100;
 const FINISH_TIMEOUT_MS = 5000;
 
 const log = createLogger("camera-service");
@@ -69,35 +64,38 @@ export class PhotoCapture {
     const session = sessions.current;
     const isSameCamera = () => camera.selectedCamera === device && camera.cameraSessionId === cameraSessionId;
 
-    const gscopeSample = await this.#prepare(device, isSameCamera);
+    // The photo shows the moment of the press, so nothing may delay the first frame and the scale.
+    const stillRequest = device.source === "wifi" ? camera.wifiSource?.snapshot() : null;
     const settings = camera.settingsStore?.get();
     const deviceKey = normalizeDeviceId(device.deviceId.trim());
     const { horizontal, vertical } = settings?.cameraMirroring[deviceKey] ?? {};
     const imageMirroring = { horizontal: horizontal === true, vertical: vertical === true };
+    const canPreserveNativeJpeg = !imageMirroring.horizontal && !imageMirroring.vertical;
     const bestMomentEnabled = settings?.bestMomentCaptureEnabled !== false;
 
-    // The first frame is read before anything else; the device's state is read while the burst runs.
-    const [[candidates, candidateCollectionMs], [metadata, metadataSnapshotMs]] = await Promise.all([
+    const [[frames, candidateCollectionMs], [metadata, metadataSnapshotMs]] = await Promise.all([
       this.#timed(() =>
         burst.collectCaptureCandidates({
-          canPreserveNativeJpeg: !imageMirroring.horizontal && !imageMirroring.vertical,
+          canPreserveNativeJpeg,
           bestMomentEnabled,
           expectedCameraKey: device.key,
           expectedSessionId: cameraSessionId,
         }),
       ),
-      this.#timed(async () =>
-        photoMetadata(camera, {
-          request,
-          device,
-          imageMirroring,
-          savedControls: settings?.cameraControls[deviceKey],
-          gscopeSample,
-        }),
-      ),
+      this.#timed(async () => {
+        const { gscope } = camera;
+        const gscopeSample =
+          device.type === "GSCOPE" && gscope
+            ? await sampleGScope(gscope, camera, clock, isSameCamera)
+            : undefined;
+        // The frame loop's last reading can be 500 ms old.
+        camera.refreshMagnification(gscopeSample);
+        const savedControls = settings?.cameraControls[deviceKey];
+        return photoMetadata(camera, { request, device, imageMirroring, savedControls, gscopeSample });
+      }),
     ]);
     if (!isSameCamera()) throw new Error(CAMERA_ERROR_TEXTS.appErrorPhotoCameraChanged);
-    if (candidates.length === 0)
+    if (frames.length === 0)
       throw new Error(
         camera.firstPreviewFrameReceived
           ? CAMERA_ERROR_TEXTS.appErrorPhotoFrameUnreadable
@@ -105,6 +103,17 @@ export class PhotoCapture {
       );
 
     const payload = { ...metadata, timestamp: new Date(clock.now()).toISOString() };
+
+    const picture = await stillRequest;
+    const still = picture
+      ? {
+          frame: canPreserveNativeJpeg ? picture.jpeg : picture.pixels,
+          scoringFrame: picture.pixels,
+          offsetMs: clock.monotonic() - startedAt,
+        }
+      : null;
+    camera.refreshMagnification();
+    const candidates = picturesOfPress(frames, still, metadata, publishedMagnification(camera));
     const [capture, processingAndSaveMs] = await this.#timed(() =>
       this.#save(session, request, { candidates, bestMomentEnabled, payload }, protect),
     );
@@ -126,42 +135,6 @@ export class PhotoCapture {
       storageMode: capture.storageMode,
     });
     return capture;
-  }
-
-  /** Some microscopes have to be asked for a still, or for their scale, before the burst. */
-  async #prepare(device: CameraDescriptor, isSameCamera: () => boolean): Promise<GScopeControlState | null> {
-    const { camera, clock } = this.#parts;
-    const requireSameCamera = () => {
-      if (!isSameCamera()) throw new Error("The camera changed during capture");
-    };
-    if (device.source === "wifi") {
-      await camera.wifiSource?.snapshot();
-      requireSameCamera();
-    }
-    const { gscope } = camera;
-    if (device.type !== "GSCOPE" || !gscope) {
-      // The frame loop's last reading can be 500 ms old.
-      camera.refreshMagnification();
-      return null;
-    }
-
-    for (let attempt = 1; ; attempt++) {
-      const format = camera.selectedFormat;
-      const sample = gscope.readGScopeControlState(format);
-      const reading = gscope.readGScopeMagnification(device, format, sample);
-      const isFinal =
-        (reading?.wholeWidthMillimeters ?? 0) > 0 ||
-        sample.digitalZoomActive ||
-        sample.automaticCalibrationOutOfDistance ||
-        attempt === GSCOPE_SCALE_ATTEMPTS;
-      if (isFinal) {
-        // Published from this very sample: the photo never takes the scale of an earlier reading.
-        camera.refreshMagnification(sample);
-        return sample;
-      }
-      await clock.wait(GSCOPE_SCALE_INTERVAL_MS);
-      requireSameCamera();
-    }
   }
 
   async #save(

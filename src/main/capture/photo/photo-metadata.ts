@@ -20,7 +20,8 @@ interface PhotoContext {
   imageMirroring: ImageMirroring;
   /** The image controls that the user has set for this device, by property number. */
   savedControls: Record<string, number> | undefined;
-  gscopeSample: GScopeControlState | null;
+  /** Undefined for any other microscope. */
+  gscopeSample: GScopeControlState | undefined;
 }
 
 /** The device state and scale stored with a photo; read while the burst runs. */
@@ -69,7 +70,7 @@ export function publishedMagnification(
   return JSON.parse(camera.lastMagnificationPayload ?? "null");
 }
 
-function focusPositionOf(sample: GScopeControlState | null): number | null {
+function focusPositionOf(sample?: GScopeControlState): number | null {
   const position = Math.trunc(sample?.focusPosition ?? 0);
   return position >= 1 && position <= 255 ? position : null;
 }

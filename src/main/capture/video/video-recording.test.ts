@@ -338,11 +338,11 @@ test("a Wi-Fi recording uses the external recorder, even after the camera has cl
     externalRecordingStatus: () => external.status,
   });
   camera.selectedCamera = { ...DEVICE, source: "wifi" };
+  camera.selectedFormat = { ...camera.selectedFormat!, width: 1280, height: 720 };
   const health = { counters: { frames: 100 } };
   const recording: boolean[] = [];
   camera.wifiSource = {
     health,
-    recordableSize: { width: 1280, height: 720 },
     setRecording: (on: boolean) => void recording.push(on),
     diagnostics: () => ({ protocol: "udp", counters: {} }),
   } as unknown as typeof camera.wifiSource;

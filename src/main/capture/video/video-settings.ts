@@ -34,13 +34,11 @@ export function videoSettings(camera: CaptureCamera, options: VideoRecordingStar
   return { width, height, frameRate, bitrate, qualityPreset, durationLimitMs: durationLimit(options) };
 }
 
-/** Read from the stream: a format's advertised size is sometimes wrong, and a Wi-Fi still is larger. */
+/** Read from the stream: a USB format's advertised size is sometimes wrong. A Wi-Fi format follows its frames. */
 function streamSize(camera: CaptureCamera): { width: number; height: number } {
-  const { selectedCamera, selectedFormat, native, wifiSource } = camera;
+  const { selectedCamera, selectedFormat, native } = camera;
   const size =
-    selectedCamera?.source === "wifi"
-      ? wifiSource?.recordableSize
-      : native.cameraFrameInfo?.(selectedCamera!.index);
+    selectedCamera?.source === "wifi" ? selectedFormat : native.cameraFrameInfo?.(selectedCamera!.index);
   return {
     width: Math.trunc(Number(size?.width || selectedFormat?.width)),
     height: Math.trunc(Number(size?.height || selectedFormat?.height)),

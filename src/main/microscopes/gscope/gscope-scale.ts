@@ -71,6 +71,15 @@ export function opticalState(sample: Partial<GScopeTelemetry>, size: FrameSize |
   } satisfies Partial<GScopeControlState>;
 }
 
+/** Whether the scale is missing only because a read failed: a later sample can have it. */
+export function hasFailedRead(state: GScopeControlState): boolean {
+  const { available, mode, digitalZoomActive, calibrationWidth, lensDriver, focusPosition } = state;
+  if (!available || digitalZoomActive || state.automaticCalibrationAvailable) return false;
+  if (mode === null) return true;
+  if (mode === MODE.CAPILLARY) return calibrationWidth === null;
+  return RULER_MODES.includes(mode) && (lensDriver === null || focusPosition === null);
+}
+
 export function gscopeMagnification(
   sourceName: string,
   size: FrameSize | null,

@@ -107,6 +107,30 @@ describe("the record button", () => {
     expect(await notice.innerText()).toBe("The disk is full");
   });
 
+  it.each([
+    ["the countdown ends while an older photo is viewed", ["r", "Enter"]],
+    ["the countdown ends while the session waits for a photo before it closes", ["r", "F4", "Escape"]],
+    ["its key is pressed while an older photo is viewed", ["Enter", "r"]],
+  ])("starts no recording if %s", async (_, keys) => {
+    const { page, answers, asked, cards, read } = await openRecorder({
+      videoRecordingDelaySeconds: 1,
+      autoAdvancePhotos: false,
+      captureReviewSeconds: 0,
+      handsFreeShortcuts: { recordVideo: "KeyR" },
+    });
+    await page.locator("#captureButton").click();
+    await expect.poll(cards).toHaveLength(1);
+    answers.capturePhoto = () => new Promise(() => {});
+    await page.locator(".capture-card").focus();
+    for (const key of keys) {
+      if (key === "Escape") await page.locator("#closeSessionButton").click();
+      else await page.keyboard.press(key);
+    }
+    await page.clock.runFor(1000);
+    await expect.poll(read).toMatchObject({ status: "Video recording start cancelled." });
+    expect(asked("startVideoRecording")).toEqual([]);
+  });
+
   it("cancels its own countdown", async () => {
     const { page, button, label, read, asked, settled } = await openRecorder({
       videoRecordingDelaySeconds: 10,

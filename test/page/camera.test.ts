@@ -179,6 +179,36 @@ it("that is plugged in later gets its preferences and controls, which disappear 
   await controls.waitFor({ state: "hidden" });
 });
 
+it("keeps a control that is changed before its stored value is sent again", async () => {
+  const scope = { ...camera, type: "DINO_LITE" as const };
+  const stored = { ...settings, cameraControls: { "vid_0ac8&pid_3420": { 0: 200, 1: 40 } } };
+  const control = { min: 0, max: 255, step: 1, default: 128, value: 200, flags: 2, supported: true };
+  const { page, calls } = await openPage({
+    pausedClock: true,
+    answers: {
+      bootstrap: { ...bootstrap, settings: stored },
+      listCameras: [scope],
+      selectCamera: () => ({ ...selectCamera(), camera: scope }),
+      hasVideoProcAmp: true,
+      listVideoProcAmp: [{ ...control, property: 0, name: "" }],
+      setVideoProcAmp: { ok: true },
+      // The new value is not stored yet when the old ones are sent again.
+      updateSettings: () => new Promise(() => {}),
+    },
+  });
+  const sent = () =>
+    calls
+      .filter(({ member }) => member === "setVideoProcAmp")
+      .map(({ payload }) => payload as { property: number; value: number })
+      .map(({ property, value }) => `${property}: ${value}`);
+  await page.locator("#refreshCamerasButton").click();
+  await page.locator("#openCameraControlsButton").click();
+  await page.getByRole("slider", { name: "Brightness" }).press("ArrowRight");
+  await expect.poll(sent).toContain("0: 201");
+  await page.clock.runFor(1000);
+  await expect.poll(() => sent().slice(sent().indexOf("0: 201"))).toEqual(["0: 201", "1: 40"]);
+});
+
 it("keeps a slider's position while an earlier value is being applied", async () => {
   const stored = { ...settings, cameraControls: { "vid_0ac8&pid_3420": { 0: 200 } } };
   const control = { property: 0, name: "", min: 0, max: 255, step: 1, default: 128, value: 200, flags: 2 };

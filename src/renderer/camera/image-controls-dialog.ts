@@ -12,6 +12,7 @@ import {
   applyPersistedCameraControls,
   cameraControlContext,
   cameraMirrorPreference,
+  endControlRestore,
   forgetCameraControl,
   isControlPersisted,
   persistCameraControl,
@@ -127,6 +128,7 @@ function buildControlRow(
 
   const apply = async (value: number, automatic: boolean, store: boolean) => {
     const flags = automatic ? CDS_CONTROL_FLAG_AUTO : CDS_CONTROL_FLAG_MANUAL;
+    endControlRestore(property);
     requireCameraControlApplied(
       unwrapResult(await OrbelleDesktopAPI.setVideoProcAmp({ ...scope, property, value, flags })),
     );

@@ -93,15 +93,21 @@ export const forgetCameraControl = (property: number, deviceKey = selectedCamera
   saveControl(deviceKey, property, null);
 
 let persistedCameraControlsRetryTimer: ReturnType<typeof setTimeout> | undefined;
+/** The stored values that are still sent to the open camera, by property. */
+let valuesToRestore = new Map<number, number>();
 
 export function cancelPendingCameraControlRestore() {
   clearTimeout(persistedCameraControlsRetryTimer);
 }
 
-async function applyStoredControls(controls: Record<string, number>, scope: CameraScope) {
+/** Call before the user's change of a control is sent, which the stored value would otherwise undo. */
+export function endControlRestore(property: number) {
+  valuesToRestore.delete(property);
+}
+
+async function applyStoredControls(scope: CameraScope) {
   if (scope.cameraKey !== state.selectedCameraKey || scope.sessionId !== state.cameraSessionId) return;
-  for (const [key, value] of Object.entries(controls)) {
-    const property = Number(key);
+  for (const [property, value] of valuesToRestore) {
     if (!Number.isFinite(property) || !Number.isFinite(value)) continue;
     // A rejected control must not prevent the remaining ones from being set.
     await OrbelleDesktopAPI.setVideoProcAmp({
@@ -118,16 +124,19 @@ export async function applyPersistedCameraControls() {
   cancelPendingCameraControlRestore();
   applyCameraMirrorPreference();
   if (!unwrapResult(await OrbelleDesktopAPI.hasVideoProcAmp())) return;
-  // Read after the request, because another camera may be selected by now.
+  // The user may have changed a control just before the camera was opened again.
+  await saves;
+  // Read after the waits, because another camera may be selected by now.
   const controls = state.settings.cameraControls[selectedCameraDeviceId() ?? ""];
   if (!controls) return;
   const scope = cameraControlContext();
-  await applyStoredControls(controls, scope);
+  valuesToRestore = new Map(Object.entries(controls).map(([property, value]) => [Number(property), value]));
+  await applyStoredControls(scope);
   const type = currentSelectedCamera()?.type;
   if (!type || type === "GENERIC") return;
   cancelPendingCameraControlRestore();
   persistedCameraControlsRetryTimer = setTimeout(
-    () => void applyStoredControls(controls, scope),
+    () => void applyStoredControls(scope),
     SECOND_APPLICATION_MS,
   );
 }

@@ -1,5 +1,5 @@
 import { afterAll, describe, expect, it } from "vitest";
-import type { CameraStatusEvent } from "../../src/shared/contract/index.ts";
+import type { CameraStatusEvent, MicrotouchResult } from "../../src/shared/contract/index.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
 import { bootstrap, camera, closeBrowser, openPage, settings } from "./open-page.ts";
 
@@ -207,6 +207,30 @@ it("keeps a control that is changed before its stored value is sent again", asyn
   await expect.poll(sent).toContain("0: 201");
   await page.clock.runFor(1000);
   await expect.poll(() => sent().slice(sent().indexOf("0: 201"))).toEqual(["0: 201", "1: 40"]);
+});
+
+it("takes no change of the capture button's switch before the last one has arrived", async () => {
+  const scope = { ...camera, type: "DINO_LITE" as const };
+  const waiting: ((result: MicrotouchResult) => void)[] = [];
+  const { page } = await openPage({
+    answers: {
+      listCameras: [scope],
+      selectCamera: () => ({ ...selectCamera(), camera: scope }),
+      getDinoLedCapabilities: { supported: false },
+      setDinoMicrotouch: () => new Promise((resolve) => waiting.push(resolve)),
+    },
+  });
+  const box = page.locator("#dinoMicrotouchToggle");
+  await page.locator("#refreshCamerasButton").click();
+  await expect.poll(() => waiting.length).toBe(1);
+  expect(await box.isDisabled()).toBe(true);
+  waiting[0]!({ supported: true, enabled: true });
+  await box.uncheck();
+  await expect.poll(() => waiting.length).toBe(2);
+  expect(await box.isDisabled()).toBe(true);
+  waiting[1]!({ supported: true, enabled: false });
+  await expect.poll(() => box.isEnabled()).toBe(true);
+  expect(await box.isChecked()).toBe(false);
 });
 
 it("keeps a slider's position while an earlier value is being applied", async () => {

@@ -1,4 +1,4 @@
-import type { CameraStatusEvent } from "../../shared/contract/index.ts";
+import type { CameraStatusEvent, MicrotouchResult } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { onPageEvent } from "../core/page-events.ts";
@@ -11,18 +11,16 @@ import { translatedReason } from "./control-reason.ts";
 async function syncDinoControlsForSelectedCamera() {
   const isDino = currentSelectedCamera()?.type.toUpperCase() === CAMERA_TYPE_DINO;
   dom.dinoControls.classList.toggle("hidden", !isDino);
-  dom.dinoMicrotouchToggle.disabled = !isDino;
+  dom.dinoMicrotouchToggle.disabled = true;
   dom.dinoLedToggleButton.disabled = true;
   if (!isDino) return;
   const led = unwrapResult(await OrbelleDesktopAPI.getDinoLedCapabilities());
   dom.dinoLedToggleButton.disabled = led.supported !== true;
   dom.dinoLedToggleButton.title = translatedReason(led);
   try {
-    const enabled = dom.dinoMicrotouchToggle.checked;
-    const answer = unwrapResult(await OrbelleDesktopAPI.setDinoMicrotouch({ enabled }));
+    const answer = await sendMicrotouch();
     const reason = translatedReason(answer);
     dom.dinoMicrotouchToggle.title = reason;
-    dom.dinoMicrotouchToggle.disabled = !answer.supported;
     if (!answer.supported) return;
     dom.dinoMicrotouchToggle.checked = answer.enabled;
     if (!answer.enabled && reason) setCameraStatus(reason, "warning");
@@ -32,14 +30,27 @@ async function syncDinoControlsForSelectedCamera() {
   }
 }
 
+/** The box is disabled meanwhile: the microscope can take long, and its response would undo a further change. */
+async function sendMicrotouch(): Promise<MicrotouchResult> {
+  const box = dom.dinoMicrotouchToggle;
+  box.disabled = true;
+  let supported = true;
+  try {
+    const result = unwrapResult(await OrbelleDesktopAPI.setDinoMicrotouch({ enabled: box.checked }));
+    supported = result.supported;
+    return result;
+  } finally {
+    box.disabled = !supported;
+  }
+}
+
 async function changeMicrotouch() {
   const box = dom.dinoMicrotouchToggle;
   const wanted = box.checked;
   try {
-    const result = unwrapResult(await OrbelleDesktopAPI.setDinoMicrotouch({ enabled: wanted }));
+    const result = await sendMicrotouch();
     const { supported, enabled } = result;
     const reason = translatedReason(result);
-    box.disabled = !supported;
     if (!supported) {
       setCameraStatus(reason || translate("cameraStatusDinoControlsUnavailable"), "warning");
       return;

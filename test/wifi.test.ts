@@ -10,16 +10,19 @@ import type { CameraStatusEvent } from "../src/shared/contract/index.ts";
 import { type Program, startProgram } from "./program.ts";
 import { currentSession, readPhotoExif, takePhoto, unwrap, waitForLivePicture } from "./steps.ts";
 
-const simulate = (device: object) =>
-  new SimulatedWifiMicroscope(parseWifiDevice({ modes: ["480x360@20", "320x240@10"], ...device }));
-const jpeg = simulate({
+const modes = ["480x360@20", "320x240@10"];
+const jpegScript = parseWifiDevice({
   name: "Air JPEG",
   serial: "j",
   protocol: "dino_lite",
   ledModes: 2,
   magnification: 160,
+  modes,
 });
-const h264 = simulate({ name: "Air H.264", serial: "h", codec: "h264" });
+const jpeg = new SimulatedWifiMicroscope(jpegScript);
+const h264 = new SimulatedWifiMicroscope(
+  parseWifiDevice({ name: "Air H.264", serial: "h", codec: "h264", modes }),
+);
 const KINDS = [
   { name: "Air JPEG", key: "wifi:dino_lite:j", microscope: jpeg },
   { name: "Air H.264", key: "wifi:h264_tcp:h", microscope: h264 },
@@ -173,6 +176,15 @@ describe.each(KINDS)("$name", (kind) => {
       await waitForLivePicture(page);
     },
   );
+});
+
+test("a photo is the microscope's own still if that arrives in time", async () => {
+  await open(JPEG);
+  jpegScript.still = { width: 960, height: 720, frameRate: 0, type: "NV12" };
+  // Repeated, because on a busy machine the still can be late.
+  const size = async () => sharp((await takePhoto(page)).path).metadata();
+  await expect.poll(size).toMatchObject({ width: 960, height: 720 });
+  delete jpegScript.still;
 });
 
 test("a damaged JPEG is left out, and the recording continues", async () => {

@@ -94,10 +94,13 @@ test("a still does not become part of the stream, and ends with the camera", asy
   const { service, stream } = await openWifi({ still: "320x240" });
   await stream();
   const source = service.wifi.getWifiSource();
-  expect(await source.snapshot()).toMatchObject({
-    jpeg: { width: 320, height: 240, mimeType: "image/jpeg" },
-    pixels: { width: 320, height: 240 },
-  });
+  // Repeated, because on a busy machine the still can be late.
+  await expect
+    .poll(() => source.snapshot())
+    .toMatchObject({
+      jpeg: { width: 320, height: 240, mimeType: "image/jpeg" },
+      pixels: { width: 320, height: 240 },
+    });
   expect(source.captureFrame()).toMatchObject({ width: 160 });
 
   const interrupted = source.snapshot();

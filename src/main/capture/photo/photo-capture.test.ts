@@ -249,43 +249,49 @@ test.each<[string, Partial<GScopeControlState>[], number, number | null]>([
   expect(metadata.calibrationFromFocusCache).toBe(expected ? true : undefined);
 });
 
-test.each<[string, "wifi" | "native", number[] | null, number, number[]]>([
+test.each<[string, "wifi" | "native", number[] | null, number, number[], boolean?]>([
   ["a still in the stream's shape", "wifi", [8, 8], 1.47, [8]],
+  ["the pixels of a still that is mirrored", "wifi", [8, 8], 1.47, [8], true],
   ["the stream if the still has another shape", "wifi", [8, 6], 1.47, [4, 4, 4]],
   ["the stream if no still arrives", "wifi", null, 1.47, [4, 4, 4]],
   ["the first frame if the dial is turned before the still", "wifi", [8, 8], 5.87, [4]],
   ["the first frame if the dial is turned during the burst", "native", null, 5.87, [4]],
-])("a photo shows the press and has its scale: %s", async (_, source, still, laterWidth, expected) => {
-  camera.selectedCamera = { ...DEVICE, source };
-  let finger = 2;
-  let wholeWidthMillimeters = 1.47;
-  const frame = (width = 4, height = 4) => {
-    const data = new Uint8Array(width * height * 4).fill(finger);
-    return { width, height, bytesPerRow: width * 4, pixelFormat: "bgra" as const, data };
-  };
-  camera.native.cameraGrabFrame = () => ({ result: 0, ...frame() });
-  camera.wifiSource = {
-    async snapshot() {
-      const pixels = still && frame(...still);
-      await new Promise(setImmediate);
-      finger = 3;
-      return pixels && { pixels, jpeg: { ...pixels, mimeType: "image/jpeg" } };
-    },
-    captureFrame: frame,
-    encodedFrame: () => null,
-  } as unknown as typeof camera.wifiSource;
-  camera.refreshMagnification = () => {
-    camera.lastMagnificationPayload = JSON.stringify({ wholeWidthMillimeters });
-  };
-  clock.meanwhile = () => {
-    wholeWidthMillimeters = laterWidth;
-  };
-  const { metadata } = await photos.capturePhoto(request);
-  const { candidates } = jobs[0]!;
-  expect(candidates.map(({ frame }) => frame.width)).toEqual(expected);
-  expect(new Set(candidates.map(({ frame }) => frame.data[0]))).toEqual(new Set([2]));
-  expect(metadata.wholeWidthMillimeters).toBe(1.47);
-});
+])(
+  "a photo shows the press and has its scale: %s",
+  async (_, source, still, laterWidth, expected, isMirrored = false) => {
+    camera.settings.cameraMirroring = { "vid_a168&pid_0990": { horizontal: isMirrored, vertical: false } };
+    camera.selectedCamera = { ...DEVICE, source };
+    let finger = 2;
+    let wholeWidthMillimeters = 1.47;
+    const frame = (width = 4, height = 4) => {
+      const data = new Uint8Array(width * height * 4).fill(finger);
+      return { width, height, bytesPerRow: width * 4, pixelFormat: "bgra" as const, data };
+    };
+    camera.native.cameraGrabFrame = () => ({ result: 0, ...frame() });
+    camera.wifiSource = {
+      async snapshot() {
+        const pixels = still && frame(...still);
+        await new Promise(setImmediate);
+        finger = 3;
+        return pixels && { pixels, jpeg: { ...pixels, mimeType: "image/jpeg" } };
+      },
+      captureFrame: frame,
+      encodedFrame: () => null,
+    } as unknown as typeof camera.wifiSource;
+    camera.refreshMagnification = () => {
+      camera.lastMagnificationPayload = JSON.stringify({ wholeWidthMillimeters });
+    };
+    clock.meanwhile = () => {
+      wholeWidthMillimeters = laterWidth;
+    };
+    const { metadata } = await photos.capturePhoto(request);
+    const { candidates } = jobs[0]!;
+    expect(candidates.map(({ frame }) => frame.width)).toEqual(expected);
+    expect(new Set(candidates.map(({ frame }) => frame.data[0]))).toEqual(new Set([2]));
+    expect("mimeType" in candidates[0]!.frame).toBe(expected[0] === 8 && !isMirrored);
+    expect(metadata.wholeWidthMillimeters).toBe(1.47);
+  },
+);
 
 test("frames of another size than the first are left out", async () => {
   const widths = [4, 2, 4];

@@ -204,7 +204,7 @@ const calibrated = { automaticCalibrationAvailable: true, calibrationWidth: 640 
 test.each<[string, Partial<GScopeControlState>[], number, number | null]>([
   ["is read again after failed reads", [{}, {}, calibrated], 2, 4.25],
   ["is missing if every read fails", [{}], 5, null],
-  ["is missing after a status read that failed", [{ mode: null, digitalZoom: null }, calibrated], 1, 4.25],
+  ["is read again after a failed status read", [{ mode: null, digitalZoom: null }, calibrated], 1, 4.25],
   ["is missing without its SDK", [{ available: false, mode: null }], 0, null],
   ["is missing at digital zoom", [{ digitalZoomActive: true, digitalZoom: 15 }], 0, null],
   ["is missing for a frame size that the microscope did not measure", [{ calibrationWidth: 1920 }], 0, null],

@@ -106,7 +106,8 @@ test("a guest loads in an iframe, and the application can cancel its navigations
   expect(await guest.run("document.title")).toBe("Site");
 
   const popup = once(guest, "popup");
-  await guest.run(`open("/new"); 0`);
+  // Without a URL, the site only wants an empty window to write into.
+  await guest.run(`open(""); open("/new"); 0`);
   expect(await popup).toEqual([`${site}/new`]);
 
   const asked: string[] = [];

@@ -70,7 +70,8 @@ export function suppressBrowserDefaults(
   );
   last("auxclick", (event) => openLink(event, () => event.button === 1));
   window.open = (address = "") => {
-    popup(new URL(address, document.baseURI).href);
+    // An empty URL would open an empty window, for the page to write into.
+    if (String(address) !== "") popup(new URL(address, document.baseURI).href);
     return null;
   };
 }

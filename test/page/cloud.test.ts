@@ -92,6 +92,7 @@ test("a load failure names its cause and the proxy, follows the language, and ca
   for (const [name, code, hint] of [
     ["ERR_NAME_NOT_RESOLVED", -105, "Check the network connection"],
     ["ERR_PROXY_AUTH_UNSUPPORTED", -202, "The proxy requested authentication"],
+    ["ERR_HTTPS_REDIRECT", 0, "The server has redirected to the https address below"],
     ["ERR_CERT_AUTHORITY_INVALID", -202, "Certificate validation failed"],
   ] as const) {
     await fail(opened, name, code);

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
   configuredHttpOrigins,
+  httpsBaseUrl,
   isCloudWebviewInternalUrl,
   isExternalLoginUrl,
   isExternalLogoutUrl,
@@ -57,6 +58,17 @@ test.each([
 ])("with the web application at '%s', %s", async (webApplicationURL, address, internal, trusted) => {
   await setUpWebView({ webApplicationURL });
   expect([isCloudWebviewInternalUrl(address), isTrustedCloudOrigin(address)]).toEqual([internal, trusted]);
+});
+
+test.each([
+  ["http://clinic.example/web/", "https://clinic.example/web/list?a=1#top", "https://clinic.example/web/"],
+  ["http://clinic.example:8080/", "https://clinic.example:8443/", "https://clinic.example:8443/"],
+  ["http://clinic.example/", "http://clinic.example/list", null],
+  ["http://clinic.example/", "https://login.clinic.example/", null],
+  ["https://clinic.example/", "https://clinic.example/", null],
+])("the web application at %s, redirected to %s, belongs at %s", async (webApplicationURL, address, url) => {
+  await setUpWebView({ webApplicationURL });
+  expect(httpsBaseUrl(address)).toBe(url);
 });
 
 test("only addresses that are configured without TLS may do without it", async () => {

@@ -47,6 +47,13 @@ export function cloudWebviewBaseUrl(): string {
   return configuredUrls()[0]?.href ?? "";
 }
 
+/** The base URL to configure, if it has http and the server has redirected to this https URL. Otherwise null. */
+export function httpsBaseUrl(address: string): string | null {
+  const [base, url] = [parseWebUrl(cloudWebviewBaseUrl()), parseWebUrl(address)];
+  const isRedirected = base?.protocol === "http:" && url?.protocol === "https:";
+  return isRedirected && url.hostname === base.hostname ? url.origin + base.pathname : null;
+}
+
 /** True in cookie mode. In fragment mode, the web application receives the session in the URL fragment instead. */
 export function usesLocalWebviewSessionCookies(): boolean {
   return Boolean(sharedState.appConfig?.localMode || sharedState.appConfig?.useLocalLogin);

@@ -63,6 +63,11 @@ export class CloudGuest {
     return this.contents.address !== "";
   }
 
+  /** Whether the program, and not the site, has chosen the document that is loading. */
+  get loading(): boolean {
+    return this.#loading !== null;
+  }
+
   get desiredUrl(): string {
     return this.#desiredUrl;
   }

@@ -6,7 +6,7 @@ import type { Answer, CloudLoadFailure, CloudViewEvent } from "../../shared/cont
 import { cloudLoadDisplayUrl } from "../../shared/web-application-urls.ts";
 import { sendToPage } from "../runtime/events.ts";
 import { requireServices } from "../runtime/services.ts";
-import { resolveCloudUrl } from "./addresses.ts";
+import { httpsBaseUrl, resolveCloudUrl } from "./addresses.ts";
 import { CloudGuest, cloudGuests, notifyCloudWebviewLanguageChanged } from "./guests.ts";
 import { injectWebviewToken } from "./hand-off.ts";
 import { applyLinkPolicy } from "./link-policy.ts";
@@ -54,7 +54,7 @@ export async function registerCloudWebview(shell: Shell, contents: Guest): Promi
     notifyCloudWebviewLanguageChanged();
     void injectWebviewToken();
   });
-  reportToPage(contents);
+  reportToPage(guest);
   log.debug("Registered cloud webview webContents", { webContentsId: guest.id });
 
   // The page starts the first load on "attached", and that load needs the cookie.
@@ -62,12 +62,19 @@ export async function registerCloudWebview(shell: Shell, contents: Guest): Promi
   tellPage({ type: "attached", webContentsId: guest.id });
 }
 
-function reportToPage(contents: Guest): void {
-  const webContentsId = contents.id;
+function reportToPage(guest: CloudGuest): void {
+  const { contents, id: webContentsId } = guest;
   // The fragment may hold the token.
   const withoutFragment = (address: string) => address.split("#")[0]!;
   contents.on("loading", () => tellPage({ type: "loading" }));
-  contents.on("navigated", (address) => tellPage({ type: "navigated", url: withoutFragment(address) }));
+  contents.on("navigated", (address, inPage) => {
+    tellPage({ type: "navigated", url: withoutFragment(address) });
+    // The page has an http origin, so the browser would treat the https site's cookies as third-party cookies.
+    const url = guest.loading && !inPage ? httpsBaseUrl(address) : null;
+    if (!url) return;
+    log.warn("The web application's server has redirected to https", { url });
+    tellPage({ type: "failed", failure: { errorCode: 0, errorDescription: "ERR_HTTPS_REDIRECT", url } });
+  });
   contents.on("load-failed", (address, { name, code }) => {
     const failure = { errorCode: code, errorDescription: name, url: withoutFragment(address) };
     tellPage({ type: "failed", failure });

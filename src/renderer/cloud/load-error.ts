@@ -45,6 +45,7 @@ export function refreshCloudLoadErrorTranslations() {
 }
 
 function hintFor({ errorCode, errorDescription }: CloudLoadFailure): TextKey {
+  if (errorDescription === "ERR_HTTPS_REDIRECT") return "cloudLoadErrorHttpsHint";
   if (/PROXY.*AUTH|AUTH.*PROXY/i.test(errorDescription)) return "cloudLoadErrorProxyAuthHint";
   const certificate = (errorCode >= -299 && errorCode <= -200) || /CERT|SSL|TLS/i.test(errorDescription);
   return certificate ? "cloudLoadErrorCertificateHint" : "cloudLoadErrorNetworkHint";

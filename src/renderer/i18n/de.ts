@@ -603,6 +603,8 @@ export const I18N_DE: TextTable = {
     "Die Zertifikatsprüfung ist fehlgeschlagen. Wenn ein Proxy der Klinik HTTPS-Verbindungen prüft, installieren Sie dessen CA-Zertifikat im Speicher für vertrauenswürdige Stammzertifikate des Betriebssystems und starten Sie Orbelle neu.",
   cloudLoadErrorProxyAuthHint:
     "Der Proxy verlangt eine Anmeldung. Prüfen Sie Benutzername und Passwort des Proxys und versuchen Sie es erneut.",
+  cloudLoadErrorHttpsHint:
+    "Der Server hat auf die https-Adresse unten umgeleitet. Tragen Sie diese Adresse als „webApplicationURL“ in die Datei config.json ein und starten Sie Orbelle neu.",
   cloudLoadErrorNetworkHint:
     "Prüfen Sie die Netzwerkverbindung und die technischen Angaben unten und versuchen Sie es erneut.",
   cloudLoadErrorCodeLabel: "Netzwerkfehler",

@@ -533,6 +533,8 @@ export const I18N_EN = {
     "Certificate validation failed. If a hospital or inspection proxy intercepts HTTPS, install its CA certificate in the operating-system trusted root store, then restart Orbelle.",
   cloudLoadErrorProxyAuthHint:
     "The proxy requested authentication. Check the configured proxy username and password, then retry.",
+  cloudLoadErrorHttpsHint:
+    "The server has redirected to the https address below. Write this address as “webApplicationURL” into the file config.json, then restart Orbelle.",
   cloudLoadErrorNetworkHint: "Check the network connection and the technical details below, then retry.",
   cloudLoadErrorCodeLabel: "Network error",
   cloudLoadErrorAddressLabel: "Address",

@@ -597,6 +597,8 @@ export const I18N_ES: TextTable = {
     "La validación del certificado ha fallado. Si un proxy del hospital inspecciona el tráfico HTTPS, instale su certificado de CA en el almacén de raíces de confianza del sistema operativo y reinicie Orbelle.",
   cloudLoadErrorProxyAuthHint:
     "El proxy ha pedido autenticación. Revise el usuario y la contraseña del proxy y vuelva a intentarlo.",
+  cloudLoadErrorHttpsHint:
+    "El servidor ha redirigido a la dirección https de abajo. Escriba esta dirección como «webApplicationURL» en el archivo config.json y reinicie Orbelle.",
   cloudLoadErrorNetworkHint: "Revise la conexión de red y los datos técnicos de abajo y vuelva a intentarlo.",
   cloudLoadErrorCodeLabel: "Error de red",
   cloudLoadErrorAddressLabel: "Dirección",

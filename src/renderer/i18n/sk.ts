@@ -582,6 +582,8 @@ export const I18N_SK: TextTable = {
     "Overenie certifikátu zlyhalo. Ak proxy nemocnice kontroluje prenos HTTPS, nainštalujte jej certifikát CA medzi dôveryhodné koreňové certifikáty operačného systému a reštartujte Orbelle.",
   cloudLoadErrorProxyAuthHint:
     "Proxy vyžaduje prihlásenie. Skontrolujte nastavené používateľské meno a heslo a skúste to znova.",
+  cloudLoadErrorHttpsHint:
+    "Server presmeroval na adresu https nižšie. Zapíšte túto adresu ako „webApplicationURL“ do súboru config.json a reštartujte Orbelle.",
   cloudLoadErrorNetworkHint:
     "Skontrolujte sieťové pripojenie a technické podrobnosti nižšie a skúste to znova.",
   cloudLoadErrorCodeLabel: "Chyba siete",

@@ -268,7 +268,6 @@ test("a web application of another maker works, and a neighbouring host cannot s
     settings: { lastUiMode: "cloud" },
   });
   const press = (name: string) => web.getByRole("button", { name }).click();
-  const refusals = () => log().match(/Refused a session cookie/g)?.length ?? 0;
 
   await press("Sign in");
   await expect.poll(() => signedInUser(page)).toBe(USERS.eva.name);
@@ -278,24 +277,28 @@ test("a web application of another maker works, and a neighbouring host cannot s
   await web.getByText("copied").waitFor();
 
   await press("Shop");
-  await expect.poll(refusals).toBe(1);
+  await expect.poll(log).toContain("Refused a session cookie");
   await expect.poll(() => signedInUser(page)).toBeUndefined();
   await web.locator("iframe").waitFor({ state: "detached" });
-  await press("Shop");
-  await expect.poll(refusals).toBe(2);
-  expect(await signedInUser(page)).toBeUndefined();
   await press("Sign in");
   await expect.poll(() => signedInUser(page)).toBe(USERS.eva.name);
 });
 
-test("a session for the whole domain survives a restart, and ends when the server removes its cookie", async () => {
+test("a session for the whole domain survives a restart, and ends with a sign-out on either side", async () => {
   const [host, recordsHost] = ["portal.orbelle.test", "records.orbelle.test"];
-  const session = (value: string) => ({
-    "Set-Cookie": `_orbelle_session=${value}; Domain=orbelle.test; Path=/; HttpOnly; Secure; SameSite=Strict`,
+  const session = (value: string, renewal = "renewal=1; Max-Age=3600") => ({
+    "Set-Cookie": [
+      `_orbelle_session=${value}; Domain=orbelle.test; Path=/; HttpOnly; Secure; SameSite=Strict`,
+      `${renewal}; Path=/renew; HttpOnly; Secure; SameSite=Strict`,
+    ],
   });
-  cloud.sites[host] = ({ url }, response) => {
+  cloud.sites[host] = ({ url, headers }, response) => {
     if (url === "/login") response.writeHead(204, session(cloud.tokenFor("eva"))).end();
-    else if (url === "/logout") response.writeHead(204, session("; Max-Age=0")).end();
+    else if (url === "/logout") response.writeHead(204, session("; Max-Age=0", "renewal=; Max-Age=0")).end();
+    else if (url === "/renew")
+      response
+        .writeHead(204, headers.cookie?.includes("renewal=") ? session(cloud.tokenFor("eva")) : {})
+        .end();
     else
       response.writeHead(200, { "Content-Type": "text/html" }).end(`
         <button onclick="fetch('/login', { method: 'POST' }).then(show)">Sign in</button>
@@ -304,7 +307,7 @@ test("a session for the whole domain survives a restart, and ends when the serve
         <script>
           const show = () => fetch("https://${recordsHost}/", { credentials: "include" })
             .then((response) => response.text()).then((text) => (result.value = text));
-          show();
+          fetch("/renew").then(show);
         </script>`);
   };
   cloud.sites[recordsHost] = ({ headers }, response) => {
@@ -331,6 +334,12 @@ test("a session for the whole domain survives a restart, and ends when the serve
   await web.getByRole("button", { name: "Sign out" }).click();
   await web.getByText("Nobody is signed in").waitFor();
   await expect.poll(() => signedInUser(page)).toBeUndefined();
+
+  await web.getByRole("button", { name: "Sign in" }).click();
+  await expect.poll(() => signedInUser(page)).toBe(USERS.eva.name);
+  unwrap(await page.evaluate(() => OrbelleDesktopAPI.logout()));
+  await web.getByText("Nobody is signed in").waitFor();
+  expect(await signedInUser(page)).toBeUndefined();
   // No server has the name under which the browser loads the program's own page.
   expect(cloud.gateway.tunnels.join()).not.toContain("vistrel-desktop");
 });

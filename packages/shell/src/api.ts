@@ -225,8 +225,6 @@ export interface ContentsEvents {
   "load-failed": [address: string, error: NetworkError];
   /** The guest tried to open a new window, which the shell blocked. */
   popup: [address: string];
-  /** A response from this host, with its port, had these Set-Cookie headers. Those that workers receive are missing. */
-  "cookies-set": [host: string, lines: string[]];
   /** "browser-backward", "browser-forward" or "developer-tools". */
   command: [name: string];
 }
@@ -361,7 +359,12 @@ export interface Cookie {
   sameSite?: "Strict" | "Lax" | "None";
 }
 
-export type StoredCookie = Cookie & Required<Pick<Cookie, "domain" | "path">>;
+export interface StoredCookie extends Cookie {
+  domain: string;
+  path: string;
+  /** Identifies the top-level site that the cookie is restricted to, if there is one. */
+  partitionKey?: { topLevelSite: string; hasCrossSiteAncestor: boolean };
+}
 
 export interface CookieChange {
   cookie: StoredCookie;
@@ -374,9 +377,10 @@ export interface Cookies {
   /** The cookies that requests to these URLs would carry. */
   get(...addresses: string[]): Promise<StoredCookie[]>;
   set(address: string, cookie: Cookie): Promise<void>;
-  /** Removes every cookie of this name that the URL's host can receive, also those of its parent domains. */
-  remove(address: string, name: string, except?: StoredCookie): Promise<void>;
-  /** Reports changes made by sites, within about a second, but not those of `set` and `remove`. Returns its stop. */
+  remove(...cookies: StoredCookie[]): Promise<void>;
+  /** Removes the cookies of all sites. */
+  clear(): Promise<void>;
+  /** Reports changes made by sites, within about a second, but not those of the methods above. Returns its stop. */
   watch(listener: (change: CookieChange) => void): () => void;
 }
 

@@ -36,15 +36,18 @@ export class CookieStore implements Cookies {
     });
   }
 
-  remove(address: string, name: string, except?: StoredCookie): Promise<void> {
-    const host = new URL(address).hostname;
-    return this.#write(name, async (page) => {
-      const { cookies } = await page.send("Storage.getCookies", {});
-      for (const { domain, path } of cookies.filter((cookie) => cookie.name === name)) {
-        const applies = domain === host || (domain.startsWith(".") && `.${host}`.endsWith(domain));
-        const isKept = domain === except?.domain && path === except.path;
-        if (applies && !isKept) await page.send("Network.deleteCookies", { name, domain, path });
-      }
+  async remove(...cookies: StoredCookie[]): Promise<void> {
+    for (const { name, domain, path, partitionKey } of cookies) {
+      await this.#write(name, (page) =>
+        page.send("Network.deleteCookies", { name, domain, path, partitionKey }),
+      );
+    }
+  }
+
+  clear(): Promise<void> {
+    return this.#enqueue(async (page) => {
+      await page.send("Network.clearBrowserCookies");
+      this.#snapshot &&= new Map();
     });
   }
 

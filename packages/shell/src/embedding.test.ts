@@ -141,7 +141,7 @@ test("a site on the page's site keeps its cookies as in a window of its own", as
     ["script", "app.clinic.test", "/", false],
     ["wide", ".clinic.test", "/", false],
   ]);
-  for (const { name } of stored) await running.shell.network.cookies.remove(`${SITE}/api/`, name);
+  await running.shell.network.cookies.clear();
   expect(await running.shell.network.cookies.get(`${SITE}/api/`)).toEqual([]);
 });
 

@@ -174,7 +174,12 @@ test("a virtual host keeps its cookies in an iframe", async () => {
       "Content-Type": "text/html",
       "Set-Cookie": "seen=1; Path=/; HttpOnly; Secure; SameSite=Lax",
     };
-    return new Response("<!doctype html>", { headers });
+    const response = new Response("<!doctype html>", { headers });
+    response.headers.append(
+      "Set-Cookie",
+      "partitioned=2; Path=/; HttpOnly; Secure; SameSite=None; Partitioned",
+    );
+    return response;
   });
   const window = await openPage({ guests: { bridge, admits: () => true, userAgent: "Test/1" } });
   await network.cookies.set(`${local}/`, { name: "session", value: "7", secure: true, sameSite: "Lax" });
@@ -184,9 +189,11 @@ test("a virtual host keeps its cookies in an iframe", async () => {
   await once(guest, "ready");
   expect(await guest.run("[document.cookie, navigator.userAgent]")).toEqual(["session=7", "Test/1"]);
 
-  await network.cookies.remove(`${local}/`, "session");
+  const stored = await network.cookies.get(`${local}/web/`);
+  await network.cookies.remove(...stored.filter(({ name }) => name !== "seen"));
   const kept = await network.cookies.get(`${local}/web/`);
   expect(kept.map(({ name, httpOnly }) => [name, httpOnly])).toEqual([["seen", true]]);
+  expect(stored).toHaveLength(3);
 });
 
 test("a failed first load is reported with its exact error, and the guest can load again, also after a crash", async () => {

@@ -68,7 +68,6 @@ export class GuestContents extends Contents implements Guest {
     const attached = this.attach(session, frameId, bridge);
     this.#reportNavigations(session);
     this.#reportFailures(session);
-    this.#reportCookies(session);
     session.on("Inspector.targetCrashed", () => this.crashed("crashed", null));
     session.once("detached", () => this.destroy());
     if (userAgent) session.post("Emulation.setUserAgentOverride", { userAgent });
@@ -184,23 +183,6 @@ export class GuestContents extends Contents implements Guest {
       }
     });
     session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
-  }
-
-  #reportCookies(session: ProtocolSession): void {
-    /** By request id. These two events come in pairs, also for each redirect. */
-    const hosts = new Map<string, string>();
-    session.on("Network.requestWillBeSentExtraInfo", ({ requestId, headers }) => {
-      hosts.set(requestId, headers.Host ?? headers[":authority"] ?? "");
-    });
-    session.on("Network.loadingFailed", ({ requestId }) => hosts.delete(requestId));
-    session.on("Network.responseReceivedExtraInfo", ({ requestId, headers }) => {
-      const host = hosts.get(requestId) ?? "";
-      hosts.delete(requestId);
-      const lines = Object.entries(headers).flatMap(([name, value]) =>
-        /^set-cookie$/i.test(name) ? value.split("\n") : [],
-      );
-      if (lines.length > 0) this.emit("cookies-set", host, lines);
-    });
   }
 
   #replaceDocument(next: GuestDocument | null): void {

@@ -23,6 +23,7 @@ import { PAGE_ADDRESS, registerAppProtocol } from "../schemes/app-scheme.ts";
 import { registerExternalProtocolClient } from "../schemes/external-protocol-client.ts";
 import { checkForUpdatesOnStartup } from "../updates/updates.ts";
 import { injectWebviewToken } from "../web-view/hand-off.ts";
+import { replaceWebviewSession } from "../web-view/session-cookie.ts";
 import { stopIfShuttingDown } from "./boot-interruption.ts";
 import { startLocalMode } from "./local-mode.ts";
 import type { Shutdown } from "./shutdown.ts";
@@ -129,6 +130,7 @@ async function startCloud(shell: Shell, config: AppConfig): Promise<void> {
     keepRefusedPhotos: (photos) => requireServices().camera.capture.refusedPhotos.keep(photos),
     reportWaitingPhotos: (counts) =>
       void requireServices().camera.capture.notices.notifyWaitingPhotos(counts),
+    shareSession: (cookie) => replaceWebviewSession(shell, cookie),
     onSessionLost: handleLostSession,
   });
   sharedState.cloudService.pendingUploads.deleteStoredPhotos();

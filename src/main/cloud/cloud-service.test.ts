@@ -10,7 +10,8 @@ import { authorize } from "../../../test/cloud/identity-provider.ts";
 import { CLOUD_CONFIG, startTestCloud, type TestCloud, USERS } from "../../../test/cloud/index.ts";
 import { MemoryCredentialStore } from "../../../test/cloud/memory-credential-store.ts";
 import { fetchThrough } from "../foundation/network.ts";
-import { type CloudConfig, OrbelleCloudService } from "./cloud-service.ts";
+import type { SessionCookie } from "./auth/local-sign-in.ts";
+import { type CloudConfig, type CloudServiceOptions, OrbelleCloudService } from "./cloud-service.ts";
 import type { PendingPhoto } from "./pending-uploads.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "cloud-service-"));
@@ -48,13 +49,13 @@ afterAll(async () => {
 function newService(
   config: Partial<CloudConfig> = {},
   credentialStore = new MemoryCredentialStore(),
-  setupSecret?: string,
+  more: Partial<CloudServiceOptions> = {},
 ) {
   const options = {
     storageDir: mkdtempSync(join(folder, "user-")),
     appVersion: "1.2.3",
     credentialStore,
-    setupSecret,
+    ...more,
   };
   return new OrbelleCloudService({ ...CLOUD_CONFIG, ...config }, options);
 }
@@ -99,30 +100,41 @@ describe("sign-in through the identity provider", () => {
   });
 });
 
-test("local sign-in creates the first user once, takes the password as typed, and ends with the sign-out", async () => {
-  const api = await startLocalApi();
-  onTestFinished(api.stop);
-  const store = new MemoryCredentialStore();
-  const [setupSecret] = Object.values(SETUP_HEADERS);
-  const service = newService({ apiURL: api.url, localMode: true }, store, setupSecret);
-  const user = { name: "Eva", email: " eva@clinic.test ", password: " correct horse " };
-  expect(await service.getLocalSetupStatus()).toEqual({ setupRequired: true });
-  expect((await service.createFirstLocalUser(user)).user).toMatchObject({
-    name: "Eva",
-    email: "eva@clinic.test",
-  });
-  await expect(service.createFirstLocalUser(user)).rejects.toThrow("errorCode=LOCAL_SETUP_ALREADY_COMPLETE");
+test.each([{ localMode: true }, { useLocalLogin: true }])(
+  "with %o, a sign-in creates the first user once, and ends at the server with the sign-out",
+  async (mode) => {
+    const api = await startLocalApi();
+    onTestFinished(api.stop);
+    const store = new MemoryCredentialStore();
+    const [setupSecret] = Object.values(SETUP_HEADERS);
+    /** The desktop's token when the browser received the new one. */
+    const shared: string[][] = [];
+    const shareSession = async ({ token }: SessionCookie) => {
+      shared.push([service.getSessionToken(), token]);
+    };
+    const service = newService({ apiURL: api.url, ...mode }, store, { setupSecret, shareSession });
+    const user = { name: "Eva", email: " eva@clinic.test ", password: " correct horse " };
+    expect(await service.getLocalSetupStatus()).toEqual({ setupRequired: true });
+    expect((await service.createFirstLocalUser(user)).user).toMatchObject({
+      name: "Eva",
+      email: "eva@clinic.test",
+    });
+    await expect(service.createFirstLocalUser(user)).rejects.toThrow(
+      "errorCode=LOCAL_SETUP_ALREADY_COMPLETE",
+    );
 
-  const authorization = `Bearer ${service.getSessionToken()}`;
-  await service.logout();
-  expect((await fetch(new URL("auth/session", api.url), { headers: { authorization } })).status).toBe(401);
-  await expect(service.localLogin(user.email, "correct horse")).rejects.toThrow(
-    "LOCAL_LOGIN_INVALID_CREDENTIALS",
-  );
-  await service.localLogin(user.email, user.password);
-  expect(await service.validateToken()).toBe(true);
-  expect(await store.list("Orbelle desktop")).toMatchObject([{ account: "eva@clinic.test" }]);
-});
+    expect(shared).toEqual([["", service.getSessionToken()]]);
+    const authorization = `Bearer ${service.getSessionToken()}`;
+    await service.logout();
+    expect((await fetch(new URL("auth/session", api.url), { headers: { authorization } })).status).toBe(401);
+    await expect(service.localLogin(user.email, "correct horse")).rejects.toThrow(
+      "LOCAL_LOGIN_INVALID_CREDENTIALS",
+    );
+    await service.localLogin(user.email, user.password);
+    expect(await service.validateToken()).toBe(true);
+    expect(await store.list("Orbelle desktop")).toMatchObject([{ account: "eva@clinic.test" }]);
+  },
+);
 
 describe("the session", () => {
   test.each([

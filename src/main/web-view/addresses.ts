@@ -122,16 +122,11 @@ export function isCloudWebviewInternalUrl(address: string): boolean {
   return trustedUrls().some((url) => url.hostname === hostname);
 }
 
-/** Whether the web application or its API runs on this URL's host. */
-export function isApplicationHost(address: string): boolean {
-  const hostname = parseWebUrl(address)?.hostname;
-  const urls = [...configuredUrls(), parseWebUrl(sharedState.appConfig?.apiURL)];
-  return urls.some((url) => url?.hostname === hostname);
-}
-
+/** Whether the web application's pages send the cookie to its own server or to the API. */
 export function cookieAppliesToCloudWebview(cookie: { domain: string }): boolean {
   const domain = cookie.domain.trim().replace(/^\./, "").toLowerCase();
-  return trustedUrls().some(({ hostname }) => `.${hostname}`.endsWith(`.${domain}`));
+  const urls = [...trustedUrls(), parseWebUrl(sharedState.appConfig?.apiURL)];
+  return urls.some((url) => url && `.${url.hostname}`.endsWith(`.${domain}`));
 }
 
 const identityProviderHost = () => safeString(sharedState.appConfig?.auth0Domain).toLowerCase();

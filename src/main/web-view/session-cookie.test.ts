@@ -1,10 +1,9 @@
 import { expect, test } from "vitest";
 import { SESSION_COOKIE_NAME } from "../../shared/constants.ts";
 import {
-  extractSessionCookieFromSetCookie,
   installCloudWebviewCookiePersistence,
+  replaceWebviewSession,
   restoreWebviewSessionCookie,
-  syncWebviewSessionCookie,
 } from "./session-cookie.ts";
 import { signOut } from "./sign-in.ts";
 import { BASE, setUpWebView } from "./test-fixture.ts";
@@ -27,16 +26,13 @@ async function setUpSite(desktopToken = "", { domain = HOST, path = "/", saved =
   // The installation leaves this running, and it would otherwise reach the next test's session.
   if (desktopToken) await expect.poll(view.sessionNotices).toContain("startup-webview-cookie");
   contents.address = `${BASE}list`;
-  const attributes = `Path=${path}${domain === HOST ? "" : `; Domain=${domain}`}`;
   return {
     ...view,
-    setCookie(value: string, host = HOST) {
-      contents.emit("cookies-set", host, ["a=1", `${SESSION_COOKIE_NAME}=${value}; ${attributes}`]);
+    setCookie(value: string) {
       jar.set(domain + path, { ...place, value });
       cookieChanges.emit("change", { cookie: { ...place, value }, removed: false });
     },
     removeCookie() {
-      contents.emit("cookies-set", HOST, [`${SESSION_COOKIE_NAME}=deleted; Max-Age=0; ${attributes}`]);
       const cookie = jar.get(domain + path);
       jar.delete(domain + path);
       if (cookie) cookieChanges.emit("change", { cookie, removed: true });
@@ -46,15 +42,50 @@ async function setUpSite(desktopToken = "", { domain = HOST, path = "/", saved =
   };
 }
 
-test("the desktop's session reaches the web application as a cookie, until sign-out", async () => {
-  const { shell, jar, contents } = await setUpWebView({ useLocalLogin: true }, "token");
-  const attributes = { domain: HOST, path: "/", httpOnly: true, secure: true, sameSite: "Lax" };
-  expect([...jar.values()]).toEqual([{ name: SESSION_COOKIE_NAME, value: "token", ...attributes }]);
+test.each([
+  // The API's URL, the domain in its response, the domain of the browser's cookie
+  ["https://api.clinic.example/", DOMAIN, DOMAIN],
+  ["https://api.clinic.example/", "", "api.clinic.example"],
+  ["https://api.clinic.example/", ".other.example", "api.clinic.example"],
+  // In local mode, the web application's own host forwards its requests to the API.
+  ["http://127.0.0.1:7000/", "", HOST],
+])("a sign-in at %s for the domain '%s' sets a cookie for %s, until sign-out", async (...row) => {
+  const [apiURL, domain, expected] = row;
+  const localMode = apiURL.startsWith("http:");
+  const { shell, jar, contents } = await setUpWebView(
+    { apiURL, localMode, useLocalLogin: !localMode },
+    "token",
+  );
+  jar.set("", { name: "refresh", value: "previous user", domain: HOST, path: "/auth" });
   contents.address = `${BASE}list`;
-  await syncWebviewSessionCookie(shell);
+  await replaceWebviewSession(shell, { token: "token", domain, path: "/api" });
+  const attributes = { domain: expected, path: "/api", httpOnly: true, secure: true, sameSite: "Lax" };
+  const cookie = { name: SESSION_COOKIE_NAME, value: "token", ...attributes };
+  expect([...jar.values()]).toEqual([cookie]);
+  // A browser that starts again has lost the cookie.
+  jar.clear();
+  await restoreWebviewSessionCookie(shell);
+  expect([...jar.values()]).toEqual([cookie]);
   await signOut(shell, "logout");
-  await expect.poll(() => contents.loaded).toEqual([BASE, BASE]);
+  await expect.poll(() => contents.loaded).toEqual(["about:blank", BASE, "about:blank", BASE]);
   expect(jar.size).toBe(0);
+});
+
+test("a sign-out holds while the server renews the session", async () => {
+  const { shell, contents, jar, state, setCookie } = await setUpSite("", { saved: EVA });
+  const renewed = tokenOf("eva@clinic.example", 2);
+  let sent: string[] = [];
+  contents.on("loading", (address) => {
+    if (address !== "about:blank") return;
+    // The page's last requests, and a late response to an earlier one.
+    sent = [...jar.keys()];
+    jar.set("late", { name: SESSION_COOKIE_NAME, domain: HOST, path: "/", value: renewed });
+  });
+  setCookie(renewed);
+  await signOut(shell, "logout");
+  await expect.poll(() => contents.loaded).toEqual(["about:blank", BASE]);
+  await expect.poll(state).toEqual([""]);
+  expect(sent).toEqual([]);
 });
 
 test("the web application's cookie signs the desktop in and out", async () => {
@@ -91,62 +122,40 @@ test("a cookie that the browser has lost is restored where the server finds it",
   await expect
     .poll(async () => {
       jar.clear();
-      await syncWebviewSessionCookie(shell);
+      await restoreWebviewSessionCookie(shell);
       return [...jar.values()];
     })
     .toMatchObject([{ domain: DOMAIN, path: "/web", value: EVA }]);
 });
 
-test("the server's sign-out also counts if the desktop has written the cookie elsewhere", async () => {
-  const { state, removeCookie } = await setUpSite(EVA, { domain: DOMAIN });
-  expect(state()).toEqual([EVA, EVA]);
-  removeCookie();
-  await expect.poll(state).toEqual([""]);
-});
-
 test.each([
-  // The desktop's token, the cookie's domain and token, the host that has set it, whether it is adopted
-  ["a renewed token", EVA, DOMAIN, tokenOf("eva@clinic.example", 2), "", true],
-  ["another user's token from a neighbouring host", EVA, DOMAIN, MAX, "shop.clinic.example", false],
-  ["another user's token", EVA, HOST, MAX, HOST, false],
-  ["another user's token after the end of the session", "expired", HOST, MAX, HOST, true],
-  ["an unreadable token from a neighbouring host", EVA, DOMAIN, "opaque", "shop.clinic.example", false],
-  ["an unreadable token", "opaque-1", DOMAIN, "opaque-2", HOST, true],
-  [
-    "a neighbouring host's token while signed out",
-    "",
-    DOMAIN,
-    tokenOf("max@clinic.example", 2),
-    "shop.clinic.example",
-    false,
-  ],
-  ["a sign-in for the whole domain", "", DOMAIN, MAX, HOST, true],
-  ["a sign-in on the login host", "", DOMAIN, MAX, "login.clinic.example", true],
-])("a session cookie is adopted only from the same user or as a sign-in: %s", async (...row) => {
-  const [, current, domain, value, host, isAdopted] = row;
+  // The desktop's token, the browser's new one, the desktop's afterwards
+  ["a renewed token", EVA, tokenOf("eva@clinic.example", 2), true],
+  ["another user's token", EVA, MAX, false],
+  ["another user's token after the end of the session", "expired", MAX, true],
+  ["an unreadable token", "opaque-1", "opaque-2", true],
+  ["a first token", "", MAX, true],
+])("the desktop follows the browser's cookie, except to another user: %s", async (...row) => {
+  const [, current, value, isAdopted] = row;
   const isExpired = current === "expired";
-  const site = await setUpSite(isExpired ? EVA : current, { domain });
+  const site = await setUpSite(isExpired ? EVA : current, { domain: DOMAIN });
   if (isExpired)
     site.cloudService.validateToken.mockImplementation(async () => !(await site.cloudService.logout()));
-  site.setCookie(value, host);
+  site.setCookie(value);
   await expect.poll(site.state).toEqual(isAdopted ? [value, value] : [""]);
   // Without a reason, the user would only see the sign-in page again.
-  expect(site.message).toHaveBeenCalledTimes(!isAdopted && current ? 1 : 0);
+  expect(site.message).toHaveBeenCalledTimes(isAdopted ? 0 : 1);
 });
 
-test("a session that a worker renews after its end is the same user's", async () => {
-  const { state, setCookie, cloudService } = await setUpSite("", { domain: DOMAIN });
-  setCookie(EVA);
-  await expect.poll(state).toEqual([EVA, EVA]);
-  await cloudService.logout();
-  const renewed = tokenOf("eva@clinic.example", 2);
-  // The response to a worker is not announced.
-  setCookie(renewed, "");
-  await expect.poll(state).toEqual([renewed, renewed]);
+test("a sign-out that empties the cookie is an ordinary sign-out", async () => {
+  const { state, setCookie, message, sessionNotices } = await setUpSite("", { saved: EVA });
+  setCookie("");
+  await expect.poll(sessionNotices).toContain("webview-cookie-removed");
+  expect(state()).toEqual(["", ""]);
+  expect(message).not.toHaveBeenCalled();
 });
 
-test("the session token is the first non-empty value in the Set-Cookie lines", () => {
-  const lines = ["other=1", "_orbelle_session=; Max-Age=0", "_ORBELLE_session=a.b-c, next=2"];
-  expect(extractSessionCookieFromSetCookie(lines)).toBe("a.b-c");
-  expect(extractSessionCookieFromSetCookie(lines.slice(0, 2))).toBe("");
+test("at the next start, the browser's renewed cookie replaces the stored token", async () => {
+  const { state } = await setUpSite("opaque-1", { saved: "opaque-2" });
+  await expect.poll(state).toEqual(["opaque-2", "opaque-2"]);
 });

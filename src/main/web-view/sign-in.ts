@@ -8,7 +8,7 @@ import { usesLocalWebviewSessionCookies } from "./addresses.ts";
 import { loginWithAuth0SystemBrowser } from "./browser-sign-in.ts";
 import { forgetCloudWebviewSessions } from "./guests.ts";
 import { recoverAuthenticatedCloudWebviews, resetCloudWebviewLoginPrompts } from "./hand-off.ts";
-import { clearWebviewSessionCookie, syncWebviewSessionCookie } from "./session-cookie.ts";
+import { replaceWebviewSession } from "./session-cookie.ts";
 
 /** The sign-in that the web application asks for, through its bridge or by navigating to the identity provider. */
 export async function signInFromWebview(
@@ -22,19 +22,15 @@ export async function signInFromWebview(
     throw error;
   }
   notifyAuthSessionChanged(source);
-  await (usesLocalWebviewSessionCookies()
-    ? syncWebviewSessionCookie(shell)
-    : recoverAuthenticatedCloudWebviews(source));
+  if (!usesLocalWebviewSessionCookies()) await recoverAuthenticatedCloudWebviews(source);
 }
 
 export async function signOut(shell: Shell, source: "logout" | "webview-auth0-logout"): Promise<AuthSession> {
-  try {
-    return await requireServices().cloud.logout();
-  } finally {
-    // Only now: a guest that reloaded earlier would be handed the old token again.
-    forgetCloudWebviewSessions();
-    void clearWebviewSessionCookie(shell);
-    clearSentryUser();
-    notifyAuthSessionChanged(source);
-  }
+  // The session has ended at once. The server's response can take seconds, and the next user may not see the records.
+  const loggedOut = requireServices().cloud.logout();
+  forgetCloudWebviewSessions();
+  void replaceWebviewSession(shell);
+  clearSentryUser();
+  notifyAuthSessionChanged(source);
+  return loggedOut;
 }

@@ -53,6 +53,7 @@ export async function setUpWebView(config: Partial<AppConfig> = {}, initialToken
     getSession,
     getSessionToken: () => token,
     logout: () => signIn(""),
+    endSession: () => signIn(""),
     validateToken: vi.fn(async () => true),
     acceptLocalSessionToken: signIn,
     createAuth0Flow: () => ({
@@ -82,9 +83,10 @@ export async function setUpWebView(config: Partial<AppConfig> = {}, initialToken
       const domain = cookie.domain || new URL(address).hostname;
       jar.set(domain + path, { ...cookie, domain, path });
     },
-    remove: async (_address: string, _name: string, except?: StoredCookie) => {
-      for (const place of jar.keys()) if (!except || place !== placeOf(except)) jar.delete(place);
+    remove: async (...removed: StoredCookie[]) => {
+      for (const cookie of removed) jar.delete(placeOf(cookie));
     },
+    clear: async () => jar.clear(),
     watch: (listener: (change: CookieChange) => void) => cookieChanges.on("change", listener),
   };
   const openExternal = vi.fn(async (_address: string) => {});

@@ -4,7 +4,6 @@ import { setSentryUser } from "../../foundation/sentry-service.ts";
 import { requireServices } from "../../runtime/services.ts";
 import { loginWithAuth0SystemBrowser } from "../../web-view/browser-sign-in.ts";
 import { injectWebviewToken } from "../../web-view/hand-off.ts";
-import { syncWebviewSessionCookie } from "../../web-view/session-cookie.ts";
 import { signInFromWebview, signOut } from "../../web-view/sign-in.ts";
 import type { Handlers } from "../gate.ts";
 
@@ -13,7 +12,7 @@ export function authHandlers(shell: Shell) {
 
   /** Passes a new session on to the web view. The response does not wait for the web view to load. */
   const share = (result: LoginResult) => {
-    void (result.useLocalLogin ? syncWebviewSessionCookie(shell) : injectWebviewToken(true));
+    void injectWebviewToken(true);
     return trackUser(result);
   };
 

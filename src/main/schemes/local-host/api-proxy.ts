@@ -25,8 +25,7 @@ export interface SharedSession {
   cookieHeader(url: string): Promise<string>;
   /** Empty unless the program is signed in with a local account. */
   bearerToken(): string;
-  /** Takes over the session cookie, if one of these Set-Cookie lines has it. */
-  adopt(setCookieLines: string[]): Promise<void>;
+  /** Called after the API has ended the session. The browser's cookie reports a new one. */
   signOut(): Promise<void>;
 }
 
@@ -71,13 +70,10 @@ export async function proxyApiRequest(
     statusText: incoming.statusMessage,
     headers: responseHeaders(incoming, isOwnOrigin),
   });
-  if (response.ok && isOwnOrigin) {
-    const sync = isAuthPath(path, "logout")
-      ? session.signOut()
-      : session.adopt(response.headers.getSetCookie());
-    await sync.catch((error) =>
-      log.warn("Failed to sync local session from API response", describeError(error)),
-    );
+  if (response.ok && isOwnOrigin && isAuthPath(path, "logout")) {
+    await session
+      .signOut()
+      .catch((error) => log.warn("Failed to sync local session from API response", describeError(error)));
   }
   return response;
 }

@@ -37,7 +37,6 @@ const runtime = { apiPort: 0, postgresPort: 5, apiBaseUrl: "http://api/", webRoo
 const session = {
   cookieHeader: vi.fn(async () => ""),
   bearerToken: () => "token",
-  adopt: vi.fn(async () => {}),
   signOut: vi.fn(async () => {}),
 };
 const host = createLocalHost({ runtime: () => runtime, configuredWebRootDir: "", session });
@@ -100,12 +99,9 @@ test.each(["https://evil.example", "null"])(
   },
 );
 
-test("only successful responses change the session", async () => {
-  await send("/api/auth/login?status=401");
+test("only a successful sign-out ends the session", async () => {
   await send("/api/auth/logout?status=500");
-  expect([session.adopt.mock.calls, session.signOut.mock.calls]).toEqual([[], []]);
-  await send("/api/auth/login");
+  expect(session.signOut).not.toHaveBeenCalled();
   expect((await send("/api/auth/logout?status=204")).status).toBe(204);
-  expect(session.adopt.mock.calls).toEqual([[["a=1", "_orbelle_session=new"]]]);
   expect(session.signOut).toHaveBeenCalledOnce();
 });

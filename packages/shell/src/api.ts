@@ -357,6 +357,8 @@ export interface Cookie {
   httpOnly?: boolean;
   secure?: boolean;
   sameSite?: "Strict" | "Lax" | "None";
+  /** In seconds since 1970. By default, the cookie ends with the browser process. */
+  expires?: number;
 }
 
 export interface StoredCookie extends Cookie {

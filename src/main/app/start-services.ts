@@ -130,7 +130,7 @@ async function startCloud(shell: Shell, config: AppConfig): Promise<void> {
     keepRefusedPhotos: (photos) => requireServices().camera.capture.refusedPhotos.keep(photos),
     reportWaitingPhotos: (counts) =>
       void requireServices().camera.capture.notices.notifyWaitingPhotos(counts),
-    shareSession: (cookie) => replaceWebviewSession(shell, cookie),
+    shareSession: (cookies) => replaceWebviewSession(shell, cookies),
     onSessionLost: handleLostSession,
   });
   sharedState.cloudService.pendingUploads.deleteStoredPhotos();

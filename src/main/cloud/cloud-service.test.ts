@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Cookie } from "@vistrel/shell";
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { photo } from "../../../packages/api-server/test/client.ts";
 import { SETUP_HEADERS, startLocalApi } from "../../../test/cloud/api.ts";
@@ -10,7 +11,6 @@ import { authorize } from "../../../test/cloud/identity-provider.ts";
 import { CLOUD_CONFIG, startTestCloud, type TestCloud, USERS } from "../../../test/cloud/index.ts";
 import { MemoryCredentialStore } from "../../../test/cloud/memory-credential-store.ts";
 import { fetchThrough } from "../foundation/network.ts";
-import type { SessionCookie } from "./auth/local-sign-in.ts";
 import { type CloudConfig, type CloudServiceOptions, OrbelleCloudService } from "./cloud-service.ts";
 import type { PendingPhoto } from "./pending-uploads.ts";
 
@@ -109,8 +109,8 @@ test.each([{ localMode: true }, { useLocalLogin: true }])(
     const [setupSecret] = Object.values(SETUP_HEADERS);
     /** The desktop's token when the browser received the new one. */
     const shared: string[][] = [];
-    const shareSession = async ({ token }: SessionCookie) => {
-      shared.push([service.getSessionToken(), token]);
+    const shareSession = async (cookies: Cookie[]) => {
+      shared.push([service.getSessionToken(), ...cookies.map(({ value }) => value)]);
     };
     const service = newService({ apiURL: api.url, ...mode }, store, { setupSecret, shareSession });
     const user = { name: "Eva", email: " eva@clinic.test ", password: " correct horse " };

@@ -58,10 +58,11 @@ test.each([
   );
   jar.set("", { name: "refresh", value: "previous user", domain: HOST, path: "/auth" });
   contents.address = `${BASE}list`;
-  await replaceWebviewSession(shell, { token: "token", domain, path: "/api" });
-  const attributes = { domain: expected, path: "/api", httpOnly: true, secure: true, sameSite: "Lax" };
-  const cookie = { name: SESSION_COOKIE_NAME, value: "token", ...attributes };
-  expect([...jar.values()]).toEqual([cookie]);
+  const session = { name: SESSION_COOKIE_NAME, value: "token", path: "/api", httpOnly: true } as const;
+  const refresh = { name: "refresh", value: "this user", path: "/auth", expires: 4e9 };
+  await replaceWebviewSession(shell, [{ ...session, sameSite: "Lax", domain }, refresh]);
+  const cookie = { ...session, sameSite: "Lax", domain: expected, secure: true };
+  expect([...jar.values()]).toEqual([cookie, { ...refresh, domain: expect.any(String), secure: true }]);
   // A browser that starts again has lost the cookie.
   jar.clear();
   await restoreWebviewSessionCookie(shell);

@@ -31,7 +31,7 @@ export interface TokenSource {
 }
 
 export class ApiClient {
-  readonly #apiURL: string;
+  #apiURL: string;
   readonly #auth: TokenSource;
   readonly #commonHeaders: Record<string, string>;
 
@@ -73,7 +73,7 @@ export class ApiClient {
     const delays = method === "POST" ? [] : REQUEST_RETRY_DELAYS_MS;
     for (let attempt = 0; ; attempt++) {
       try {
-        return await this.#attempt(this.url(path), { ...options, method }, token);
+        return await this.#attempt(path, { ...options, method }, token);
       } catch (error) {
         const isFinal = error instanceof HttpStatusError && !shouldRetryHttpStatus(error.status);
         if (isFinal || attempt === delays.length) throw markTransientNetworkError(error);
@@ -102,11 +102,13 @@ export class ApiClient {
     await response.body?.cancel().catch(() => {});
   }
 
-  #attempt(url: URL, options: CloudRequestOptions, token: string): Promise<Response> {
+  #attempt(path: string, options: CloudRequestOptions, token: string): Promise<Response> {
     const { method, body, timeoutMs = DEFAULT_REQUEST_TIMEOUT_MS } = options;
     const headers = this.buildHeaders(options.headers, options.organizationId, token);
     return withTimeout(timeoutMs, async (signal) => {
+      const url = this.url(path);
       const response = await networkFetch(url, { method, headers, body, signal });
+      if (this.#followToHttps(url, response.url)) return this.#attempt(path, options, token);
       if (response.ok) return response;
       const text = await response.text().catch(() => "");
       if (response.status === 401 && token) {
@@ -116,6 +118,19 @@ export class ApiClient {
       }
       throw new HttpStatusError(response, text);
     });
+  }
+
+  /** A redirect loses the token and the body, so the request must be repeated at the https URL. */
+  #followToHttps(url: URL, responseURL: string): boolean {
+    if (url.protocol !== "http:" || !responseURL.startsWith("https:")) return false;
+    const { hostname, port } = new URL(responseURL);
+    if (hostname !== url.hostname) return false;
+    const api = new URL(this.#apiURL);
+    api.protocol = "https:";
+    api.port = port;
+    this.#apiURL = api.href;
+    log.warn("The API has redirected to https", { apiURL: this.#apiURL });
+    return true;
   }
 
   async #endRejectedSession(token: string, path: string): Promise<void> {

@@ -1,0 +1,28 @@
+import { expect, test, vi } from "vitest";
+import { fetchThrough } from "../../foundation/network.ts";
+import { ApiClient } from "./api-client.ts";
+
+test("when the server redirects to https, requests go there with their token and body", async () => {
+  const fetch = vi.fn(async (address: string | URL, _init?: object) => {
+    // The client follows a redirect by itself, but without the token.
+    const url = String(address).replace("http:", "https:");
+    const response = new Response("{}", { status: url === String(address) ? 200 : 401 });
+    return Object.defineProperty(response, "url", { value: url });
+  });
+  fetchThrough({ fetch });
+  const clearSession = vi.fn(async () => {});
+  const auth = { token: "token", ensureTokenFresh: () => true, clearSession };
+  const api = new ApiClient("http://api.clinic.example/api/", "1.0.0", auth);
+
+  await api.postJson("patients", null, { patientId: "P-1" });
+  await api.requestJson("patients");
+  expect(fetch.mock.calls).toMatchObject([
+    ["http://api.clinic.example/api/patients", { method: "POST" }],
+    [
+      "https://api.clinic.example/api/patients",
+      { method: "POST", headers: { authorization: "Bearer token" }, body: '{"patientId":"P-1"}' },
+    ],
+    ["https://api.clinic.example/api/patients", { method: "GET" }],
+  ]);
+  expect(clearSession).not.toHaveBeenCalled();
+});

@@ -288,7 +288,7 @@ test("malformed messages of a guest are dropped", async () => {
   ];
   await guest.run(`for (const text of ${JSON.stringify(messages.map((message) => JSON.stringify(message)))}) {
     JSON.stringify = () => text;
-    open();
+    open("/");
   }`);
   await expect.poll(() => popups).toEqual(["last"]);
 });

@@ -126,6 +126,14 @@ describe("the destination", () => {
     expect((await shown()).slice(0, 2)).toEqual(["Klinik am Park", "--- No patient ---"]);
   });
 
+  it("stays without a project when a new patient makes the lists load again", async () => {
+    const { pick, create, status, shown } = await openDialog({ answers: { createPatient: { id: "!12" } } });
+    await pick("Project", "No project");
+    await create("New Patient", "");
+    await expect.poll(status).toBe("Patient created");
+    expect(await shown()).toEqual(["Klinik am Park", "#12", "--- No project ---"]);
+  });
+
   it("keeps the patient when the sign-in ends, but not for another user", async () => {
     const { pick, shown, emit, settled, answers, primary, asked, status } = await openDialog();
     const change = async (session: typeof signedIn) => {

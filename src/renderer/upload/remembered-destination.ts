@@ -3,6 +3,9 @@ import { dom } from "../core/dom.ts";
 import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
 
+/** Organizations in which the user has chosen "No project". The settings cannot tell this choice from none at all. */
+const organizationsWithoutProject = new Set<string>();
+
 /** The entry goes first, because the settings store keeps only the first entries of a full map. */
 function mapWithSelection(map: Readonly<Record<string, string>>, key: string, value: string | null) {
   const others = Object.entries(map).filter(([other]) => other !== key);
@@ -18,6 +21,8 @@ export function persistOrganizationSelection(organizationId: string | null) {
 }
 
 export function persistProjectSelection(projectId: string | null) {
+  if (projectId) organizationsWithoutProject.delete(dom.orgSelect.value);
+  else organizationsWithoutProject.add(dom.orgSelect.value);
   const map = state.settings.uploadPreferredProjectByOrganization;
   return saveSettingsPatch({
     uploadLastProjectId: projectId,
@@ -33,6 +38,8 @@ export function persistFolderSelection(folderId: string | null) {
     uploadPreferredFolderByProject: mapWithSelection(map, dom.projectSelect.value, folderId),
   });
 }
+
+export const hasChosenNoProject = () => organizationsWithoutProject.has(dom.orgSelect.value);
 
 export const rememberedProjectId = (organizationId: string) =>
   state.settings.uploadPreferredProjectByOrganization[organizationId] ?? state.settings.uploadLastProjectId;

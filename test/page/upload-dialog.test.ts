@@ -614,9 +614,12 @@ describe("after a crash of the page during an upload", () => {
     expect(asked("createSubmission")[0]).not.toHaveProperty("forSession");
   });
 
-  it("offers a new capillaroscopy when the user has no access to the first, or it was deleted", async () => {
+  it.each([
+    ["the first was deleted", { httpStatus: 404 }],
+    ["the user is not in the organization", { httpStatus: 403, code: "USER_NOT_IN_ORGANIZATION" }],
+  ])("offers a new capillaroscopy when %s", async (_, details) => {
     const { page, status, asked } = await restart(() => {
-      throw failure("Not found", { httpStatus: 404 });
+      throw failure("Refused", details);
     });
     await expect.poll(status).toBe("Not uploaded");
     await page.locator("#uploadButton").click();

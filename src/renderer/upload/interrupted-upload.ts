@@ -9,13 +9,23 @@ import { dialogState } from "./dialog-state.ts";
 import { refreshFoldersForSelectedProject } from "./folder-tree.ts";
 import { sessionPhotos } from "./image-queue.ts";
 
+/** The API's reasons for a 403 that Refresh cannot change. The 403 of a gateway has no such code. */
+const NO_ACCESS_CODES = [
+  "USER_NOT_IN_ORGANIZATION",
+  "USER_DISABLED_IN_ORGANIZATION",
+  "ORGANIZATION_DISABLED",
+];
+
 /** Returns null when the submission has been deleted, or when the user who is signed in now has no access. */
 export async function findInterruptedSubmission(
   destination: UploadDestination,
 ): Promise<SubmissionDetails | null> {
   const { remoteSubmissionId: submissionId, remoteOrganizationId: organizationId } = destination;
   const response = await OrbelleDesktopAPI.getSubmission({ submissionId, organizationId });
-  if (!response.ok && [404, 410].includes(response.details?.httpStatus ?? 0)) return null;
+  if (!response.ok) {
+    const { httpStatus = 0, code = "" } = response.details ?? {};
+    if ([404, 410].includes(httpStatus) || NO_ACCESS_CODES.includes(code)) return null;
+  }
   return unwrapResult(response);
 }
 

@@ -371,18 +371,34 @@ describe("creating", () => {
     ["New Patient", "createPatient"],
     ["New Project", "createProject"],
     ["New Folder", "createFolder"],
-  ] as const)("%s holds the upload back until the server responds", async (button, member) => {
+  ] as const)("%s holds the upload and Refresh back until the server responds", async (button, member) => {
     const creation = held<never>();
-    const { create, status, primary, asked, name } = await openDialog({
+    const { page, create, status, primary, asked, name } = await openDialog({
       answers: { [member]: () => creation.response },
     });
     await create(button, "x1");
     await expect.poll(() => asked(member)).toHaveLength(1);
     await name.fill("Visit");
-    expect(await primary.isDisabled()).toBe(true);
+    const refresh = page.locator("#cloudRefreshButton");
+    expect([await primary.isDisabled(), await refresh.isDisabled()]).toEqual([true, true]);
     creation.fail(new Error("Refused"));
     await expect.poll(status).toBe("Refused");
     expect(await primary.isEnabled()).toBe(true);
+  });
+
+  it("a patient changes nothing in the next dialog when the response is late", async () => {
+    const creation = held<never>();
+    const { page, create, status, asked, settled } = await openDialog({
+      answers: { createPatient: () => creation.response },
+    });
+    await create("New Patient", "x1");
+    await expect.poll(() => asked("createPatient")).toHaveLength(1);
+    await page.locator("#uploadCancelButton").click();
+    await page.locator("#openUploadDialogButton").click();
+    await expect.poll(status).toBe("Not uploaded");
+    creation.fail(failure("Exists", { code: "APP_ERROR_PATIENT_EXISTS" }));
+    await settled();
+    expect([await status(), asked("cloudBootstrap").length]).toEqual(["Not uploaded", 2]);
   });
 
   it("a project selects the project, also if the lists can only be loaded later", async () => {

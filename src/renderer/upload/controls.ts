@@ -59,19 +59,24 @@ function renderUploadPermissionControls(listsLocked: boolean, treeLocked: boolea
 }
 
 function syncUploadDialogControls() {
-  const { uploadDialogBusy: busy, uploadDialogOpening: opening, completedUploadUrl } = dialogState;
+  const {
+    uploadDialogBusy: busy,
+    uploadDialogOpening: opening,
+    recordCreating,
+    completedUploadUrl,
+  } = dialogState;
   const locked = isDestinationLocked();
   const listsLocked = locked || !areListsReady();
   const treeLocked = locked || !hasReadyUploadMetadata();
   const { organization, patient, project } = cloudSearchableSelects();
-  organization.setDisabled(locked || opening);
+  organization.setDisabled(locked || opening || recordCreating);
   patient.setDisabled(listsLocked);
   project.setDisabled(listsLocked);
   renderUploadPermissionControls(listsLocked, treeLocked);
   dom.folderTree.inert = treeLocked;
   dom.uploadFields.disabled = locked;
   dom.uploadFields.inert = locked;
-  dom.cloudRefreshButton.disabled = locked;
+  dom.cloudRefreshButton.disabled = locked || recordCreating;
   dom.uploadCancelButton.disabled = busy;
   dom.uploadRetryButton.disabled = busy;
   dom.uploadRetryButton.classList.toggle("hidden", completedUploadUrl === null);

@@ -19,6 +19,7 @@ import {
   currentOrganization,
   dialogState,
   selectedOrganizationId,
+  uploadDialogGeneration,
 } from "./dialog-state.ts";
 import { refreshFoldersForSelectedProject, selectUploadFolder } from "./folder-tree.ts";
 import { findCreatedPatient } from "./patient-names.ts";
@@ -27,27 +28,30 @@ import { renderCloudUploadDefaults } from "./submission-fields.ts";
 import { loadCloudBootstrap } from "./workspace.ts";
 
 /**
- * Locks the lists and the upload meanwhile, since the photos would be filed without the new record. Returns null when the
- * request failed, or when the dialog has loaded other lists.
+ * Locks the lists, Refresh and the upload meanwhile, since the photos would be filed without the new record. Returns null
+ * when the request failed, or when the dialog was closed or has loaded other lists.
  */
 async function createRecord<Created>(
   status: TextKey,
   request: (organizationId: string | null) => Promise<IpcResult<Created>>,
 ): Promise<Created | null> {
   const organizationId = selectedOrganizationId();
-  const isLate = cloudBootstrapGeneration.begin();
-  dialogState.cloudBootstrapLoading = true;
+  const isLate = cloudBootstrapGeneration.watch();
+  const isClosed = uploadDialogGeneration.watch();
+  dialogState.recordCreating = true;
   refreshUploadAvailability();
   setUploadStatus(translate(status));
   try {
     const created = unwrapResult(await request(organizationId));
     return isLate() ? null : created;
   } catch (error) {
-    if (selectedOrganizationId() === organizationId) showUploadError(error);
+    // Another computer may have created the patient since the list was loaded.
+    if (!isClosed() && Object(error).code === "APP_ERROR_PATIENT_EXISTS") await loadCloudBootstrap();
+    if (!isClosed() && selectedOrganizationId() === organizationId) showUploadError(error);
     return null;
   } finally {
-    if (!isLate()) {
-      dialogState.cloudBootstrapLoading = false;
+    if (!isClosed()) {
+      dialogState.recordCreating = false;
       refreshUploadAvailability();
     }
   }
@@ -80,12 +84,9 @@ export async function createPatientFlow() {
   const { id: patientId, error } = normalizeCustomPatientId(entry, organization);
   if (error)
     return showUploadWarning(entry.trim() ? "uploadPatientIdValidationError" : "uploadPatientIdRequired");
-  const patient = await createRecord("uploadCreatingPatient", async (organizationId) => {
-    const response = await OrbelleDesktopAPI.createPatient({ organizationId, patientId });
-    // Another computer may have created the patient since the list was loaded.
-    if (!response.ok && response.details?.code === "APP_ERROR_PATIENT_EXISTS") await loadCloudBootstrap();
-    return response;
-  });
+  const patient = await createRecord("uploadCreatingPatient", (organizationId) =>
+    OrbelleDesktopAPI.createPatient({ organizationId, patientId }),
+  );
   if (!patient || !(await loadCloudBootstrap())) return;
   renderPatientSelect(findCreatedPatient(state.cloud.patients, patient)?.id);
   renderCloudUploadDefaults({ forcePatientName: true });

@@ -12,7 +12,8 @@ export const dialogState = {
   requestedPatientId: null as string | null,
   /** Stays set when an interrupted upload could not be shown, until Refresh succeeds or the dialog closes. */
   uploadDialogOpening: false,
-  /** Also set while a new patient, project or folder is being created. */
+  /** A new patient, project or folder is being created. */
+  recordCreating: false,
   cloudBootstrapLoading: false,
   cloudFoldersLoading: false,
   /** The patients, projects and permissions of the selected organization are loaded. */
@@ -54,6 +55,7 @@ export function abandonLoads() {
   cloudBootstrapGeneration.advance();
   cloudFolderGeneration.advance();
   dialogState.uploadDialogOpening = false;
+  dialogState.recordCreating = false;
   dialogState.cloudBootstrapLoading = false;
   dialogState.cloudFoldersLoading = false;
   dialogState.cloudMetadataReady = false;
@@ -69,7 +71,10 @@ export const isDestinationLocked = () =>
   dialogState.uploadDialogBusy || dialogState.completedUploadUrl !== null;
 
 export const areListsReady = () =>
-  dialogState.cloudMetadataReady && !dialogState.uploadDialogOpening && !dialogState.cloudBootstrapLoading;
+  dialogState.cloudMetadataReady &&
+  !dialogState.uploadDialogOpening &&
+  !dialogState.recordCreating &&
+  !dialogState.cloudBootstrapLoading;
 
 export const hasReadyUploadMetadata = () =>
   areListsReady() && dialogState.cloudFoldersReady && !dialogState.cloudFoldersLoading;

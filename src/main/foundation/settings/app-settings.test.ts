@@ -167,7 +167,7 @@ describe("the store", () => {
     },
   );
 
-  test("changes that cannot be written are kept, with one error line, and saved at the end", () => {
+  test("changes that cannot be written are kept, with one error line, and saved once that is possible", () => {
     block();
     const store = new AppSettingsStore("en", folder);
     expect(store.update({ language: "it" }).language).toBe("it");
@@ -176,10 +176,16 @@ describe("the store", () => {
     expect(store.isUnsaved).toBe(true);
     expect(stored(fallback)).toMatchObject({ language: "it", showPreviewStats: true });
     unblock();
-    store.update({ captureDelaySeconds: 3 });
-    expect(existsSync(file)).toBe(false);
     store.close();
     expect(stored(file)).toEqual(store.get());
+
+    rmSync(folder, { recursive: true });
+    block();
+    store.update({ language: "es" });
+    unblock();
+    store.update({ captureDelaySeconds: 3 });
+    expect(store.isUnsaved).toBe(false);
+    expect(stored(file)).toMatchObject({ language: "es", captureDelaySeconds: 3 });
   });
 
   test("the fallback file is restored when the settings file is missing", () => {

@@ -60,7 +60,7 @@ export class AppSettingsStore {
     return this.get();
   }
 
-  /** Call at shutdown to retry a failed write: the next start ignores the fallback if the settings file is readable. */
+  /** Call at shutdown to retry a failed write. */
   close(): void {
     if (!this.writeFailed) return;
     try {
@@ -90,17 +90,19 @@ export class AppSettingsStore {
   }
 
   private persistWithFallback(): void {
-    if (!this.writeFailed) {
-      try {
-        persist(this.settings, this.filePath);
-        return;
-      } catch (error) {
-        this.writeFailed = true;
+    try {
+      // Also after a failure: the next start ignores the fallback if the settings file is readable.
+      persist(this.settings, this.filePath);
+      this.writeFailed = false;
+      return;
+    } catch (error) {
+      if (!this.writeFailed) {
         log.error("Could not persist application settings to primary location; attempting fallback", {
           filePath: this.filePath,
           error: describeError(error),
         });
       }
+      this.writeFailed = true;
     }
     if (!this.fallbackFilePath) {
       log.warn("No fallback settings location available; settings kept in memory only");

@@ -15,7 +15,7 @@ import { acquireDatabaseLock, DatabaseLockRefusedError } from "../local-stack/da
 import { LocalStackManager } from "../local-stack/local-stack-manager.ts";
 import {
   ChangedStorageError,
-  readDatabaseId,
+  isKnownFolder,
   rememberDatabase,
   requireKnownDatabase,
 } from "../local-stack/storage-folder.ts";
@@ -63,7 +63,8 @@ export async function startLocalMode(
     const reason = findReason(error);
     if (!reason) captureSentryException(error, { scope: "boot:local-stack" });
     await shutdown.stopLocalStack();
-    const isDatabaseKept = !(error instanceof ChangedStorageError) && readDatabaseId(stack.storageDataDir);
+    const isDatabaseKept =
+      !(error instanceof ChangedStorageError) && isKnownFolder(stack.storageDataDir, userData);
     sharedState.localStackError = {
       reason: isDatabaseKept ? withDatabaseFolder(stack.storageDataDir, reason) : reason,
     };

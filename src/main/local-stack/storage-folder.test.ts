@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import {
   findStorageFolder,
+  isKnownFolder,
   readDatabaseId,
   rememberDatabase,
   requireKnownDatabase,
@@ -52,6 +53,16 @@ test("a folder that has lost its database is refused until the database returns 
   rememberDatabase(storage, home);
   expect(open(storage)).toBe(storage);
   expect(open(join(home, "other"))).toBe(join(home, "other"));
+});
+
+test("a database that a failed first start has left is not taken for the user's records", () => {
+  const [known, chosen] = [open(), join(home, "drive/storage")];
+  expect(isKnownFolder(known, home)).toBe(true);
+  rememberDatabase(chosen, home);
+  createDatabase(chosen);
+  expect(isKnownFolder(chosen, home)).toBe(false);
+  open(chosen);
+  expect(isKnownFolder(chosen, home)).toBe(true);
 });
 
 test("another database is refused until the known one returns or the user chooses the folder", () => {

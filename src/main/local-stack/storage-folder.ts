@@ -65,6 +65,11 @@ export function findStorageFolder(
   return resolve(configured || (!isKnown && known.folder) || usual);
 }
 
+/** Whether a start has used this folder. A first start that fails can leave a new database without records there. */
+export function isKnownFolder(dataDir: string, userData: string): boolean {
+  return dataDir === readMemory(userData).folder;
+}
+
 /** Throws if the folder has lost its database, or holds another one. A folder that never held one passes. */
 export function requireKnownDatabase(dataDir: string, userData: string): void {
   const known = readMemory(userData);

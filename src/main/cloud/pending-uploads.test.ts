@@ -247,8 +247,7 @@ describe("a photo that the user deletes", () => {
     await run.add(photo);
     const upload = run.upload({ submissionId: "monday", organizationId: "clinic" }, photo).catch(() => {});
     if (uploadSubmissionImage.getMockImplementation() !== hang) await upload;
-    await run.withdraw(photo);
-    rmSync(dirname(photo.path), { recursive: true });
+    await run.withdraw(photo, async () => rmSync(dirname(photo.path), { recursive: true }));
     await run.remove(photo);
   }
   let respond = (_: unknown) => {};
@@ -258,7 +257,7 @@ describe("a photo that the user deletes", () => {
     const run = newRun(CLOUD, "eva");
     const photo = writePhoto("a", "monday");
     await run.add(photo);
-    await run.withdraw(photo);
+    await run.withdraw(photo, async () => {});
     await run.remove(photo);
     expect([readdirSync(journal), readdirSync(photos)]).toEqual([[], ["a"]]);
   });
@@ -287,6 +286,7 @@ describe("a photo that the user deletes", () => {
     getSubmission.mockResolvedValue({ images });
     uploadSubmissionImage.mockClear().mockResolvedValue(stored);
     deleteSubmissionImage.mockRejectedValueOnce(refusal(503));
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10 * 60_000 });
     for (const user of ["max", "eva"]) {
       const run = newRun(CLOUD, user);
       run.deleteStoredPhotos();
@@ -300,6 +300,47 @@ describe("a photo that the user deletes", () => {
     expect(readdirSync(journal)).toEqual([]);
     // These messages are about photos that are to be stored.
     expect([reportWaitingPhotos.mock.calls, keepRefusedPhotos.mock.calls]).toEqual([[], []]);
+  });
+
+  it("stays in the submission if the file cannot be deleted", async () => {
+    uploadSubmissionImage.mockImplementation(hang);
+    const run = newRun(CLOUD, "eva");
+    const photo = writePhoto("a", "monday");
+    await run.add(photo);
+    const upload = run.upload({ submissionId: "monday" }, photo);
+    const busy = () => Promise.reject(new Error("EBUSY"));
+    await expect(run.withdraw(photo, busy)).rejects.toThrow("EBUSY");
+    respond(stored);
+    await upload;
+    for (const next of [run, newRun(CLOUD, "eva")]) await next.storeLeftovers();
+    expect([deleteSubmissionImage.mock.calls, readdirSync(photos)]).toEqual([[], ["a"]]);
+  });
+
+  it("is not stored after an outage if the program ends during the deletion", async () => {
+    uploadSubmissionImage.mockRejectedValue(new Error("fetch failed"));
+    getSubmission.mockResolvedValue({ images: [] });
+    const firstRun = newRun(CLOUD, "eva");
+    const photo = writePhoto("a", "monday");
+    await firstRun.add(photo);
+    await firstRun.upload({ submissionId: "monday" }, photo).catch(() => {});
+    void firstRun.withdraw(photo, () => new Promise(() => {}));
+    await vi.waitFor(() => expect(readdirSync(journal)).toEqual(["a.json", "deleted-a.json"]));
+    uploadSubmissionImage.mockClear();
+    await newRun(CLOUD, "eva").storeLeftovers();
+    expect([uploads(), readdirSync(photos)]).toEqual([[], ["deleted-a"]]);
+  });
+
+  it("does not stay in the submission if the server stores it after the deletion", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+    uploadSubmissionImage.mockRejectedValueOnce(refusal(504)).mockResolvedValue(stored);
+    getSubmission.mockResolvedValue({ images: [] });
+    const run = newRun(CLOUD, "eva");
+    await uploadAndDelete(run, writePhoto("a", "monday"));
+    await run.storeLeftovers();
+    getSubmission.mockResolvedValue({ images: [{ imageFileName: "L2.jpeg" }] });
+    vi.advanceTimersByTime(60_000);
+    await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));
+    expect(deleteSubmissionImage.mock.calls).toEqual([[image]]);
   });
 });
 

@@ -27,13 +27,15 @@ const MAX_PAUSE_MS = 15 * 60_000;
 const MAX_RETRY_AFTER_MS = 24 * 60 * 60_000;
 /** After this time without a response, the user learns that photos wait. The request itself may take minutes. */
 const REPORT_AFTER_MS = 5000;
+/** For so long, a server may still store a photo from an upload whose response was lost. */
+const LATE_STORAGE_MS = 10 * 60_000;
 /** Statuses that concern the server, and not one record. */
 const OUTAGE_STATUSES = [429, 502, 503, 504];
 
 export type PendingPhoto = UploadedCapture &
   Partial<UploadDestination> & {
-    /** The user has deleted the photo, but its submission may have an image of it. */
-    isDeleted?: boolean;
+    /** When the user deleted the photo. Its submission may have an image of it. */
+    deletedAt?: number;
   };
 
 /** Written to each entry: a photo goes only to the cloud that it was taken for. */
@@ -106,20 +108,28 @@ export class PendingUploads {
   }
 
   /**
-   * Call before the user's deletion of a photo whose image is not known. An upload that still runs, or whose response was
-   * lost, may create one, so the journal keeps a copy of the photo until the server has no image of it.
+   * Runs the user's deletion of a photo whose image is not known. An upload that still runs, or whose response was lost,
+   * may create one, so the journal keeps a copy of the photo until the server has no image of it.
    */
-  async withdraw({ path }: Pick<PendingPhoto, "path">): Promise<void> {
+  async withdraw<T>({ path }: Pick<PendingPhoto, "path">, deletePhoto: () => Promise<T>): Promise<T> {
     const photo = this.#sent.get(path);
-    if (!photo || !existsSync(path)) return;
-    // After a crash, the names' order lets a remaining upload of the same photo come first.
+    if (!photo || !existsSync(path)) return deletePhoto();
     const folder = join(this.#photos, `deleted-${photo.metadata.captureUuid}`);
-    const copy = { ...photo, path: join(folder, basename(path)), isDeleted: true };
+    const copy = { ...photo, path: join(folder, basename(path)), deletedAt: Date.now() };
     makeFolderSync(folder);
     await atomicWriteFile(copy.path, await readFile(path));
     await this.add(copy);
-    this.#leftovers.add(this.#entryOf(copy));
-    void this.storeLeftovers();
+    const entry = this.#entryOf(copy);
+    try {
+      const result = await deletePhoto();
+      this.#leftovers.add(entry);
+      void this.storeLeftovers();
+      return result;
+    } catch (error) {
+      // The photo stays, and its upload may still succeed.
+      await this.#delete(entry, copy.path);
+      throw error;
+    }
   }
 
   /** Call when the user has deleted the photo. Never rejects. */
@@ -166,7 +176,7 @@ export class PendingUploads {
     const { submissionId: remoteSubmissionId, organizationId: remoteOrganizationId = null } = request;
     this.#sent.set(photo.path, { ...photo, remoteSubmissionId, remoteOrganizationId });
     const result = await this.#options.submissions.uploadSubmissionImage(request, photo);
-    if (!photo.isDeleted) await this.remove(photo);
+    if (!photo.deletedAt) await this.remove(photo);
     return result;
   }
 
@@ -200,7 +210,9 @@ export class PendingUploads {
     for (const [entry, photo] of photos)
       waiting.set(entry, this.#isOfOtherCloud(photo) ? "waitingElsewhere" : "waitingForServer");
     const unfinished = () => [...waiting].filter(([entry]) => this.#leftovers.has(entry));
-    const report = () => this.#report(unfinished().filter(([entry]) => !photos.get(entry)!.isDeleted));
+    const report = () => this.#report(unfinished().filter(([entry]) => !photos.get(entry)!.deletedAt));
+    const deletions = [...photos.values()].filter(({ deletedAt }) => deletedAt);
+    const deleted = new Set(deletions.map(({ metadata }) => metadata.captureUuid));
     const refused = new Map<PendingPhoto, string>();
     let retryAfterMs = 0;
     for (const [entry, photo] of photos) {
@@ -209,10 +221,15 @@ export class PendingUploads {
         await this.#removeEntry(entry);
         continue;
       }
+      if (!photo.deletedAt && deleted.has(photo.metadata.captureUuid)) {
+        // The program ended during the user's deletion of the photo.
+        await this.#delete(entry, photo.path);
+        continue;
+      }
       if (waiting.get(entry) === "waitingElsewhere") continue;
       const late = setTimeout(report, REPORT_AFTER_MS);
       try {
-        if ((await this.#store(photo)) || photo.isDeleted) await this.#delete(entry, photo.path);
+        if ((await this.#store(photo)) || photo.deletedAt) await this.#delete(entry, photo.path);
         else {
           waiting.set(entry, "waitingForAcceptance");
           refused.set(photo, entry);
@@ -247,9 +264,9 @@ export class PendingUploads {
     if (!submissionId) return false;
     const request = { submissionId, organizationId };
     try {
-      if (photo.isDeleted) await this.#deleteImage(request, photo);
+      if (photo.deletedAt) await this.#deleteImage(request, photo);
       else await this.#upload(request, photo);
-      const done = photo.isDeleted
+      const done = photo.deletedAt
         ? "Deleted the image of a deleted photo"
         : "Stored a photo of an earlier run";
       log.info(done, { submissionId, captureId: photo.id });
@@ -278,7 +295,11 @@ export class PendingUploads {
       const { images } = await submissions.getSubmission(request);
       // Some servers do not keep the file name.
       const mayExist = images.some(({ imageFileName }) => [photo.fileName, null].includes(imageFileName));
-      if (!mayExist) return;
+      if (!mayExist) {
+        if (Date.now() < photo.deletedAt! + LATE_STORAGE_MS)
+          throw new Error("The server may still store the deleted photo");
+        return;
+      }
     }
     // The idempotency key makes the server respond to a repeated upload with the image of the first one.
     const { imageId } = stored ?? (await this.#upload(request, photo));

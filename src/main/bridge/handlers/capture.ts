@@ -27,9 +27,10 @@ export function captureHandlers() {
 
     "capture:remove": async (request) => {
       const { camera, cloud } = requireServices();
-      if (request?.path && request.mayBeStored) await cloud.pendingUploads.withdraw({ path: request.path });
-      const result = await camera.capture.sessions.removeCapture(request);
-      if (result.removed && request?.path) await cloud.pendingUploads.remove({ path: request.path });
+      const { path, mayBeStored } = request ?? {};
+      const remove = () => camera.capture.sessions.removeCapture(request);
+      const result = await (path && mayBeStored ? cloud.pendingUploads.withdraw({ path }, remove) : remove());
+      if (result.removed && path) await cloud.pendingUploads.remove({ path });
       return result;
     },
     "capture:save-measurements": (request) =>

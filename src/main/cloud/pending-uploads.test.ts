@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
@@ -342,6 +350,28 @@ describe("a photo that the user deletes", () => {
     await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));
     expect(deleteSubmissionImage.mock.calls).toEqual([[image]]);
   });
+});
+
+test.each([
+  ["is sent again if the examination has ended", true, 2],
+  ["is sent once if the examination is open", false, 1],
+])("a photo that is measured during its upload %s", async (_, hasEnded, requests) => {
+  const run = newRun(CLOUD, "eva");
+  const photo = writePhoto("a", "monday");
+  await run.add(photo);
+  const sent: string[] = [];
+  let respond = () => {};
+  uploadSubmissionImage.mockImplementation(async (_request, { path }: PendingPhoto) => {
+    sent.push(readFileSync(path, "utf8"));
+    if (sent.length === 1) await new Promise<void>((resolve) => (respond = resolve));
+  });
+  const upload = run.upload({ submissionId: "monday" }, photo);
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  writeFileSync(photo.path, "measured");
+  if (hasEnded) run.takeOver([photo]);
+  respond();
+  await upload;
+  expect([sent, readdirSync(journal)]).toEqual([["", "measured"].slice(0, requests), []]);
 });
 
 test("what an ended examination leaves unsaved is stored, or kept, without a restart", async () => {

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, rmSync } from "node:fs";
-import { readFile, rm, rmdir } from "node:fs/promises";
+import { readFile, rm, rmdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type {
   ImageUploadRequest,
@@ -175,7 +175,11 @@ export class PendingUploads {
   async #uploadNow(request: Partial<ImageUploadRequest>, photo: PendingPhoto): Promise<ImageUploadResult> {
     const { submissionId: remoteSubmissionId, organizationId: remoteOrganizationId = null } = request;
     this.#sent.set(photo.path, { ...photo, remoteSubmissionId, remoteOrganizationId });
+    const { mtimeMs } = await stat(photo.path);
     const result = await this.#options.submissions.uploadSubmissionImage(request, photo);
+    // While the examination is open, the page tells the user that measurements drawn during the upload are missing.
+    const hasEnded = this.#leftovers.has(this.#entryOf(photo));
+    if (hasEnded && (await stat(photo.path)).mtimeMs !== mtimeMs) return this.#uploadNow(request, photo);
     if (!photo.deletedAt) await this.remove(photo);
     return result;
   }

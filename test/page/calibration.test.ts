@@ -18,6 +18,8 @@ const LIST = {
   ],
 } satisfies Scripted<CalibrationList>;
 
+const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="640" height="480"/>';
+
 const GSCOPE = {
   ...{ available: true, focusSupported: true, ledSupported: true, ledEnabled: true, firmware: "1.6.8" },
   ...{
@@ -138,6 +140,35 @@ test("the dialog offers only photos of the open microscope at its present magnif
     await page.locator("#calibrationCancelButton").click();
   }
   expect(offered).toEqual(["this-microscope", "without-calibration"]);
+});
+
+test("a profile keeps its image's magnification, although the microscope is turned before the save", async () => {
+  const { page, emit, asked, text } = await open("GSCOPE", {
+    getGScopeControlState: GSCOPE,
+    captureCalibrationFrame: { ok: true, path: "/frame.jpeg" },
+    saveCalibration: LIST,
+  });
+  const turnTo = (magnification: number) =>
+    emit("onMagnification", { cameraKey: camera.key, sessionId: 1, magnification, automatic: true });
+  await page.route("**/_file_?*", (route) => route.fulfill({ contentType: "image/svg+xml", body: PICTURE }));
+  await turnTo(250);
+  await page.locator("#openCalibrationDialogButton").click();
+  await expect.poll(() => text("#calibrationStatus")).toBe("Draw a line on the image.");
+  const box = (await page.locator("#calibrationCanvas").boundingBox())!;
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 50, y);
+  await page.mouse.up();
+
+  await turnTo(100);
+  await page.locator("#calibrationMagnification").fill("100");
+  await page.locator("#calibrationSaveButton").click();
+  await expect.poll(() => text("#calibrationStatus")).toBe("Invalid magnification value (250x).");
+  expect(asked("saveCalibration")).toEqual([]);
+  await page.locator("#calibrationMagnification").fill("250");
+  await page.locator("#calibrationSaveButton").click();
+  await expect.poll(() => asked("saveCalibration")).toMatchObject([{ magnification: 250 }]);
 });
 
 test("a frame that arrives after a camera change does not open the dialog", async () => {

@@ -28,6 +28,7 @@ interface Needs {
   readonly magnification: Pick<Magnification, "adoptCalibration" | "forgetCalibration">;
 }
 
+const ZOOM_ACTIVE = "Disable G-Scope digital zoom before saving a physical calibration.";
 const NO_FRAME = { ok: false, path: "", width: 0, height: 0 };
 
 const refusal = (code: string, message: string) =>
@@ -46,7 +47,10 @@ export class CalibrationEditor {
     const { open, frames, images } = this.#needs;
     const failure = (message: string, messageKey: string) => ({ ...NO_FRAME, message, messageKey });
     if (!open.selectedCamera) return failure("No camera selected", "vendorNoCameraSelected");
-    const focusPosition = this.#gscopeState(open.selectedCamera)?.focusPosition ?? null;
+    const scope = this.#gscopeState(open.selectedCamera);
+    // Refused here, too: the zoom can be switched off before the profile is saved.
+    if (scope?.digitalZoomActive) return failure(ZOOM_ACTIVE, "appErrorCalibrationGscopeZoomActive");
+    const focusPosition = scope?.focusPosition ?? null;
     const frame = frames.resolveEncodedCaptureFrame() ?? frames.resolveCaptureFrame();
     if (!frame) return failure("Could not grab frame for calibration", "calibrationFrameUnavailable");
     return {
@@ -117,12 +121,7 @@ export class CalibrationEditor {
       throw refusal("INVALID_DISTANCE", "Distance must be a finite number greater than 0 mm.");
     }
     const scope = this.#gscopeState(camera);
-    if (scope?.digitalZoomActive) {
-      throw refusal(
-        "GSCOPE_ZOOM_ACTIVE",
-        "Disable G-Scope digital zoom before saving a physical calibration.",
-      );
-    }
+    if (scope?.digitalZoomActive) throw refusal("GSCOPE_ZOOM_ACTIVE", ZOOM_ACTIVE);
     if (scope?.magnification && !magnificationsMatch(scope.magnification, magnification)) {
       const message = `The G-Scope is currently at ${scope.magnification}x; save this calibration at that magnification.`;
       throw refusal("GSCOPE_MAGNIFICATION_MISMATCH", message);

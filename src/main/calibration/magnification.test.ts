@@ -490,7 +490,7 @@ test("a resolution that is opened again keeps the user's choice, also after a re
 });
 
 test("a refused save stores nothing", async () => {
-  const { open, save, root, images, readings } = setUp("Smart G-Scope");
+  const { open, save, root, images, readings, service } = setUp("Smart G-Scope");
   const refusal = (values: Partial<CalibrationSaveRequest>) => {
     try {
       return save(1, { magnification: 250, ...values });
@@ -517,4 +517,9 @@ test("a refused save stores nothing", async () => {
   readings.status = statusWord(1, 125, 30);
   expect(refusal({})).toBe("GSCOPE_ZOOM_ACTIVE");
   expect(readdirSync(root)).not.toContain("calibrations");
+  // The zoom could be off again when the line on this frame is saved.
+  expect(await service.calibrationEditor.captureCalibrationFrame()).toMatchObject({
+    ok: false,
+    messageKey: "appErrorCalibrationGscopeZoomActive",
+  });
 });

@@ -5,10 +5,11 @@ import { normalizeFocusPosition } from "../../shared/measurement/gscope-optics.t
 import { fileUrlFromPath } from "../core/addresses.ts";
 import { dom } from "../core/dom.ts";
 import { unwrapResult } from "../core/errors.ts";
-import { currentSelectedCamera, getSelectedCapture } from "../core/selection.ts";
+import { currentSelectedCamera, getSelectedCapture, isGScope } from "../core/selection.ts";
 import { type PageCapture, state } from "../core/state.ts";
 import { setCameraStatus } from "../core/status-line.ts";
 import { translate, translateSent, translateWithParams } from "../core/translate.ts";
+import { shortNumber } from "../core/utilities.ts";
 import { openDialog } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { parsePositiveDecimal } from "./decimal.ts";
@@ -23,6 +24,8 @@ const NO_DIGITAL_ZOOM = 1;
 interface DialogImage {
   path: string;
   focusPosition?: number | null;
+  /** Null if the microscope does not report its magnification. */
+  magnification?: number | null;
   /** A profile's stored image: the live frame takes its place when the file cannot be loaded. */
   fallbackToLiveOnError?: boolean;
 }
@@ -48,19 +51,24 @@ function selectedPhoto(): PageCapture | null {
   return capture?.path && capture.mediaType !== "video" ? capture : null;
 }
 
+/** The magnification that the microscope reports. A profile's magnification is no reading. */
+const currentReading = () => (state.magnification?.automatic ? state.magnification.magnification : null);
+
+/** A dial's reading varies a little. An unknown magnification contradicts no other. */
+const isSameMagnification = (first?: number | null, second?: number | null) =>
+  !first || !second || Math.abs(first / second - 1) < 0.01;
+
 /** Whether a photo shows the same field of view as the live picture. Any other would give a wrong scale. */
 function matchesLivePicture({ metadata }: PageCapture): boolean {
   const { deviceId, magnification, digitalZoomStatus } = metadata;
-  const current = state.magnification?.magnification;
   // The model is not enough: another microscope of this model can be at another magnification.
   if (deviceId !== currentSelectedCamera()?.deviceId) return false;
   if ((digitalZoomStatus ?? NO_DIGITAL_ZOOM) !== NO_DIGITAL_ZOOM) return false;
-  // A dial's reading varies a little. Without one, only a calibration tells the magnification.
-  return !magnification || !current || Math.abs(magnification / current - 1) < 0.01;
+  return isSameMagnification(magnification, state.magnification?.magnification);
 }
 
 const showPhoto = ({ path, metadata }: PageCapture) =>
-  showImage({ path, focusPosition: metadata.focusPosition });
+  showImage({ path, focusPosition: metadata.focusPosition, magnification: currentReading() });
 
 function showImage(next: DialogImage | null, { preserveLine = false } = {}) {
   image = next;
@@ -85,7 +93,7 @@ async function useCalibrationLiveFrame(options?: { preserveLine: boolean }) {
   const { ok, path, focusPosition, message, messageKey } = unwrapResult(
     await OrbelleDesktopAPI.captureCalibrationFrame(),
   );
-  if (ok && path) showImage({ path, focusPosition }, options);
+  if (ok && path) showImage({ path, focusPosition, magnification: currentReading() }, options);
   else
     setCalibrationStatus(
       translateSent(messageKey, message || translate("calibrationStatusCaptureLiveFailed")),
@@ -135,7 +143,9 @@ async function openCalibrationDialog() {
   const photo = selectedPhoto();
   if (profile?.imagePath) {
     const { imagePath: path, focusPosition } = profile;
-    showImage({ path, focusPosition, fallbackToLiveOnError: true });
+    // Compared with the microscope when the profile was saved. Any other profile's number may need a correction.
+    const magnification = isGScope(currentSelectedCamera()) ? profile.magnification : null;
+    showImage({ path, focusPosition, magnification, fallbackToLiveOnError: true });
   } else if (photo && matchesLivePicture(photo)) showPhoto(photo);
   else await useCalibrationLiveFrame();
   // The image shows the previous camera's field of view.
@@ -152,10 +162,13 @@ async function saveCalibrationFromDialog() {
   const { naturalWidth: width, naturalHeight: height } = dom.calibrationImage;
   if (!image) return warn("calibrationStatusNoImageSelected");
   if (!line) return warn("calibrationStatusDrawLineFirst");
-  if (!(magnification >= CALIBRATION_MIN_MAGNIFICATION && magnification <= CALIBRATION_MAX_MAGNIFICATION)) {
-    const range = `(${CALIBRATION_MIN_MAGNIFICATION}-${CALIBRATION_MAX_MAGNIFICATION}).`;
-    return setCalibrationStatus(`${translate("calibrationStatusInvalidMagnification")} ${range}`, "warning");
-  }
+  const warnOfMagnification = (valid: string) =>
+    setCalibrationStatus(`${translate("calibrationStatusInvalidMagnification")} (${valid}).`, "warning");
+  if (!(magnification >= CALIBRATION_MIN_MAGNIFICATION && magnification <= CALIBRATION_MAX_MAGNIFICATION))
+    return warnOfMagnification(`${CALIBRATION_MIN_MAGNIFICATION}-${CALIBRATION_MAX_MAGNIFICATION}`);
+  // The microscope may have been turned since the image was taken.
+  if (!isSameMagnification(image.magnification, magnification))
+    return warnOfMagnification(`${shortNumber(image.magnification!)}x`);
   if (distanceMillimeters === null) return warn("calibrationStatusInvalidDistance");
   if (!width || !height) return warn("calibrationStatusImageSizeUnavailable");
 

@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -350,6 +351,26 @@ test("a G-Scope whose status read starts to fail uses no profile until the user 
     readings.status = statusWord(4, 100);
     expect(state()).toEqual([at100x, 6]);
   }
+});
+
+test("a G-Scope keeps the calibration that an earlier version stored without a magnification", async () => {
+  const { open, save, readings, settings, root } = setUp("Smart G-Scope");
+  readings.lensInfo.lensGroup = 5;
+  readings.status = statusWord(4, 100);
+  await open();
+  const at100x = save(6, { magnification: 100 });
+  const identity = hash("sha256", "vid_f00d&pid_0001\nsmart g-scope");
+  settings.update({ manualCalibrationOverrides: { [`remembered::${identity}`]: at100x } });
+
+  const updated = setUp("Smart G-Scope", 1920, 1080, root);
+  updated.readings.lensInfo.lensGroup = 5;
+  updated.readings.status = statusWord(1, 100);
+  await updated.open();
+  expect(updated.state()).toEqual([NONE, null]);
+  updated.readings.status = statusWord(4, 100);
+  expect(updated.state()).toEqual([at100x, 6]);
+  updated.readings.status = -1;
+  expect(updated.state()).toEqual([NONE, null]);
 });
 
 test("a button press while the window is minimized takes no photo on restore", async () => {

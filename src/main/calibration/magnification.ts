@@ -50,8 +50,6 @@ interface Situation extends Omit<ScaleSources, "active"> {
   defaultId: string | null;
   stored: StoredChoice;
   remembered: StoredChoice;
-  /** What is remembered while the device does not report its magnification. */
-  rememberedWithoutReading: StoredChoice;
 }
 
 /** The calibration in force, and why. */
@@ -187,6 +185,7 @@ export class Magnification implements CameraScale {
     const references = this.#referencesFor(size);
     const usable = atMagnification(references, magnification);
 
+    if (sample ? magnification !== null : automatic) this.#endChoiceWithoutReading(camera);
     const choices = this.#choices.of(camera, sample?.magnification);
     const lastId = choices.last.get();
     // Without a reading, the last choice alone tells the magnification.
@@ -216,8 +215,21 @@ export class Magnification implements CameraScale {
       defaultId: automatic ? null : ((lastChosen ?? builtIn)?.id ?? NONE),
       stored: choices.atResolution(size),
       remembered: choices.last,
-      rememberedWithoutReading: this.#choices.of(camera).last,
     };
+  }
+
+  /**
+   * When the readings stop, the microscope can be at any magnification, also after a restart. A Smart G-Scope keeps the
+   * choice for the profile's own magnification: earlier versions stored all its choices without one.
+   */
+  #endChoiceWithoutReading(camera: CameraDescriptor): void {
+    const { last } = this.#choices.of(camera);
+    const profile = camera.type === "GSCOPE" ? this.#findReference(last.get() ?? NONE) : null;
+    if (profile) {
+      const choice = this.#choices.of(camera, profile.magnification).last;
+      if (choice.get() === null) choice.set(profile.id);
+    }
+    last.set(NONE);
   }
 
   /**
@@ -225,9 +237,7 @@ export class Magnification implements CameraScale {
    * automatic scale keeps the choice stored for this resolution unless the last chosen profile fits too.
    */
   #storeDefault(situation: Situation): void {
-    const { automatic, sample, lastChosen, defaultId, stored, rememberedWithoutReading } = situation;
-    // When the readings stop, the microscope can be at any magnification, also after a restart.
-    if (sample ? sample.magnification !== null : automatic) rememberedWithoutReading.set(NONE);
+    const { automatic, lastChosen, defaultId, stored } = situation;
     const appliedTo = this.#calibrationDefaultAvailabilityByKey.get(stored.key);
     if (appliedTo === automatic) return;
     this.#calibrationDefaultAvailabilityByKey.set(stored.key, automatic);

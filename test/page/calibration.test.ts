@@ -146,6 +146,7 @@ test("a profile keeps its image's magnification, although the microscope is turn
   const { page, emit, asked, text } = await open("GSCOPE", {
     getGScopeControlState: GSCOPE,
     captureCalibrationFrame: { ok: true, path: "/frame.jpeg" },
+    pickCalibrationImage: { path: "/photo.jpeg", magnification: 40 },
     saveCalibration: LIST,
   });
   const turnTo = (magnification: number) =>
@@ -154,12 +155,15 @@ test("a profile keeps its image's magnification, although the microscope is turn
   await turnTo(250);
   await page.locator("#openCalibrationDialogButton").click();
   await expect.poll(() => text("#calibrationStatus")).toBe("Draw a line on the image.");
-  const box = (await page.locator("#calibrationCanvas").boundingBox())!;
-  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
-  await page.mouse.move(x, y);
-  await page.mouse.down();
-  await page.mouse.move(x + 50, y);
-  await page.mouse.up();
+  const drawLine = async () => {
+    const box = (await page.locator("#calibrationCanvas").boundingBox())!;
+    const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + 50, y);
+    await page.mouse.up();
+  };
+  await drawLine();
 
   await turnTo(100);
   await page.locator("#calibrationMagnification").fill("100");
@@ -169,6 +173,13 @@ test("a profile keeps its image's magnification, although the microscope is turn
   await page.locator("#calibrationMagnification").fill("250");
   await page.locator("#calibrationSaveButton").click();
   await expect.poll(() => asked("saveCalibration")).toMatchObject([{ magnification: 250 }]);
+
+  await page.locator("#openCalibrationDialogButton").click();
+  await page.locator("#calibrationUseFileButton").click();
+  await expect.poll(() => text("#calibrationStatus")).toBe("Draw a line on the image.");
+  await drawLine();
+  await page.locator("#calibrationSaveButton").click();
+  await expect.poll(() => text("#calibrationStatus")).toBe("Invalid magnification value (40x).");
 });
 
 test("a frame that arrives after a camera change does not open the dialog", async () => {

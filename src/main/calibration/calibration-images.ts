@@ -47,11 +47,11 @@ export class CalibrationImages {
     const bytes = await readFile(source);
     const extension = extname(source) || ".jpg";
     if (!/^\.tiff?$/i.test(extension)) {
-      return { path: this.#replace(bytes, extension), focusPosition: readFocusPosition(bytes) };
+      return { path: this.#replace(bytes, extension), ...readOptics(bytes) };
     }
     const sharp = await loadSharp();
     const jpeg = await sharp(bytes).autoOrient().jpeg({ quality: JPEG_QUALITY }).toBuffer();
-    return { path: this.#replace(jpeg, ".jpeg"), focusPosition: null };
+    return { path: this.#replace(jpeg, ".jpeg") };
   }
 
   discard(): void {
@@ -69,10 +69,11 @@ export class CalibrationImages {
   }
 }
 
-function readFocusPosition(image: Uint8Array): number | null {
+function readOptics(image: Uint8Array): Pick<PickedCalibrationImage, "focusPosition" | "magnification"> {
   try {
-    return normalizeFocusPosition(readExifCaptureMetadata(image).focusPosition);
+    const { focusPosition, magnification } = readExifCaptureMetadata(image);
+    return { focusPosition: normalizeFocusPosition(focusPosition), magnification };
   } catch {
-    return null;
+    return {};
   }
 }

@@ -109,8 +109,9 @@ function useCalibrationSelectedPhoto() {
 }
 
 async function useCalibrationImageFile() {
-  const { path, focusPosition } = unwrapResult(await OrbelleDesktopAPI.pickCalibrationImage());
-  if (path) showImage({ path, focusPosition });
+  const { path, focusPosition, magnification } = unwrapResult(await OrbelleDesktopAPI.pickCalibrationImage());
+  // Without a reading, the number in a photo is that of a profile.
+  if (path) showImage({ path, focusPosition, magnification: currentReading() && magnification });
   else setCalibrationStatus(translate("calibrationStatusNoFileSelected"));
 }
 

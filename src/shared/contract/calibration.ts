@@ -82,7 +82,9 @@ export interface CalibrationSaveRequest {
 
 export interface PickedCalibrationImage {
   path: string | null;
-  focusPosition: number | null;
+  /** Both from the EXIF data of a photo that this program took. */
+  focusPosition?: number | null;
+  magnification?: number | null;
 }
 
 export interface MicrotouchResult extends Partial<ControlReason> {

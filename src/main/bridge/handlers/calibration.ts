@@ -22,7 +22,7 @@ export function calibrationHandlers(shell: Shell) {
         title: mainText(language, "calibrationPickImageTitle"),
         filters: [{ name: mainText(language, "calibrationPickImagesFilter"), extensions: IMAGE_EXTENSIONS }],
       });
-      return path ? camera().calibrationImages.copyPickedImage(path) : { path: null, focusPosition: null };
+      return path ? camera().calibrationImages.copyPickedImage(path) : { path: null };
     },
     "calibration:discard-image": () => {
       camera().calibrationImages.discard();

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { ffmpegOutput } from "../engine/ffmpeg.ts";
+import type { FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
 import { rawFrameToRgba } from "../pixels/raw-frame.ts";
 import { OpenCamera } from "./open-camera.ts";
@@ -111,23 +112,23 @@ function jpeg(colour: string, size = "320x240"): Buffer {
   return execFileSync("ffmpeg", ["-v", "error", ...source, "-c:v", "mjpeg", "-f", "mjpeg", "pipe:1"]);
 }
 
-test("a truncated JPEG is dropped, because its remainder would show an older frame", async () => {
+test.each([
+  ["is truncated", 0],
+  ["lacks data in the middle", 100],
+])("a JPEG that %s is dropped, because it would show an older frame or noise", async (_, endLength) => {
   const file = temporaryFile("camera.mjpeg");
-  const white = jpeg("white");
-  const broken = jpeg("black").subarray(0, white.length / 2);
-  writeFileSync(file, Buffer.concat([white, white, white, broken, white, white, white]));
-  const mode = { width: 320, height: 240, frameRate: 10, type: "MJPG" };
-  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "10", "-i", file] };
+  const [white, black] = [jpeg("white"), jpeg("black")];
+  const end = black.subarray(black.length - endLength);
+  const pictures = Buffer.concat([white, white, black.subarray(0, black.length / 2), end]);
+  writeFileSync(file, Buffer.concat(Array(200).fill(pictures)));
+  const mode = { width: 320, height: 240, frameRate: 30, type: "MJPG" };
+  const device = { input: ["-re", "-f", "mjpeg", "-framerate", "30", "-i", file] };
   const camera = OpenCamera.start(ffmpegOutput(device, mode, "mjpeg"));
   cameras.push(camera);
-  await expect.poll(() => camera.lost).toBeLessThan(0);
-  // The first picture may only have been probed.
-  expect(camera.jpegs!.newest).toBeOneOf([5, 6]);
-  const brightness = Array.from(
-    { length: camera.frames.newest },
-    (_, i) => camera.frames.read(i + 1)!.data[0],
-  );
-  expect(new Set(brightness)).toEqual(new Set([255]));
+  await expect.poll(() => camera.jpegs!.newest).toBeGreaterThan(9);
+  const newest = (store: FrameStore) => [0, 1].map((age) => store.read(store.newest - age)!.data);
+  const jpegs = await Promise.all(newest(camera.jpegs!).map((data) => sharp(data).raw().toBuffer()));
+  for (const picture of [...jpegs, ...newest(camera.frames)]) expect(picture[0]).toBe(255);
 });
 
 test("a camera that truncates every JPEG is decoded leniently", async () => {

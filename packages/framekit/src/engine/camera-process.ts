@@ -3,8 +3,7 @@ import { type PixelFormat, RESULT_BUSY, RESULT_IO, RESULT_NO_DEVICE } from "../a
 import type { CameraSignal } from "../capture/camera-signal.ts";
 import { captureTimeMs, type FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
-import { readJpegSize } from "../jpeg/segments.ts";
-import { NewestJpegDecoder } from "./newest-jpeg-decoder.ts";
+import { NewestJpegDecoder, type PictureSource } from "./newest-jpeg-decoder.ts";
 import { readPictures } from "./read-pictures.ts";
 
 const END_OF_JPEG = Buffer.of(0xff, 0xd9);
@@ -34,18 +33,30 @@ export function runCameraProcess(
   let log = "";
   let decoderFailure = "";
 
-  /** `captureTime` is called when the first bytes of a frame arrive. */
-  const rawFrameReader = (captureTime: () => number) => {
-    let timestampMs = 0;
+  /** Called once the JPEG is decoded, so that a photo is never a damaged JPEG that the live picture leaves out. */
+  const keepJpeg = (jpeg: Uint8Array, timestampMs: number) => {
+    // Lenient decoding accepts truncated JPEGs, which have no end-of-image marker.
+    if (!jpegs || !Buffer.from(jpeg.buffer).includes(END_OF_JPEG)) return;
+    jpegs.claim().set(jpeg);
+    jpegs.publish({ width, height, pixelFormat, timestampMs }, jpeg.length);
+  };
+
+  /** `takeSource` is called when the first bytes of a frame arrive. */
+  const rawFrameReader = (takeSource: () => PictureSource) => {
+    let picture: PictureSource;
     return readPictures(
       (length) => {
-        timestampMs = captureTime();
+        picture = takeSource();
         if (length === dataSize) return frames.claim();
         // A driver may choose another size than requested. Such frames would have a wrong scale.
         frames.drop(RESULT_IO);
         return undefined;
       },
-      () => frames.publish({ width, height, pixelFormat, timestampMs }, dataSize),
+      () => {
+        const { jpeg, timestampMs } = picture;
+        if (jpeg) keepJpeg(jpeg, timestampMs);
+        frames.publish({ width, height, pixelFormat, timestampMs }, dataSize);
+      },
     );
   };
 
@@ -57,15 +68,7 @@ export function runCameraProcess(
         // A JPEG is never larger than its decoded frame.
         return length <= dataSize ? Buffer.allocUnsafeSlow(length) : undefined;
       },
-      (jpeg) => {
-        decoder.decode(jpeg, timestampMs);
-        const size = readJpegSize(jpeg);
-        // A JPEG without an end-of-image marker was truncated in transit.
-        const isWhole = Buffer.from(jpeg.buffer).includes(END_OF_JPEG);
-        if (!jpegs || !isWhole || size?.width !== width || size.height !== height) return;
-        jpegs.claim().set(jpeg);
-        jpegs.publish({ width, height, pixelFormat, timestampMs }, jpeg.length);
-      },
+      (jpeg) => decoder.decode(jpeg, timestampMs),
     );
   };
 
@@ -84,7 +87,7 @@ export function runCameraProcess(
       },
     });
   // Frames have no timestamp. The arrival of their first bytes is closest to the exposure.
-  const read = decoder ? jpegReader(decoder) : rawFrameReader(captureTimeMs);
+  const read = decoder ? jpegReader(decoder) : rawFrameReader(() => ({ timestampMs: captureTimeMs() }));
   program.stdout.on("data", (chunk: Buffer) => {
     signal.running();
     read(chunk);

@@ -22,11 +22,11 @@ function openDecoder() {
   const decoded: [brightness: number, timestampMs: number][] = [];
   const decoder = new NewestJpegDecoder({
     args: "decoderArgs" in source ? source.decoderArgs! : [],
-    openOutput(captureTime) {
+    openOutput(takeSource) {
       let timestampMs = 0;
       return readPictures(
         (length) => {
-          timestampMs = captureTime();
+          timestampMs = takeSource().timestampMs;
           return new Uint8Array(length);
         },
         (picture) => decoded.push([picture[0]!, timestampMs]),

@@ -15,11 +15,18 @@ export const STRICT_DECODING = "explode";
 /** The same arguments with lenient decoding, for a camera whose pictures are all slightly corrupt. */
 const lenientArgs = (args: string[]) => args.map((arg) => (arg === STRICT_DECODING ? "ignore_err" : arg));
 
+/** The origin of a decoded picture. */
+export interface PictureSource {
+  /** Undefined if the picture was decoded too late to know which JPEG it shows. */
+  jpeg?: Uint8Array;
+  timestampMs: number;
+}
+
 interface Needs {
   /** The arguments of an ffmpeg process that reads an "mpjpeg" stream and logs nothing but errors. */
   args: string[];
-  /** Returns the reader of a process's output, which calls `captureTime` once for each picture. */
-  openOutput(captureTime: () => number): (chunk: Buffer) => void;
+  /** Returns the reader of a process's output, which calls `takeSource` once for each picture. */
+  openOutput(takeSource: () => PictureSource): (chunk: Buffer) => void;
   onEnd(reason: string): void;
 }
 
@@ -30,9 +37,9 @@ interface Needs {
 export class NewestJpegDecoder {
   readonly #needs: Needs;
   #process: ChildProcess;
-  #waiting: { jpeg: Uint8Array; timestampMs: number } | undefined;
-  /** The capture time of the picture that is being decoded, or 0. */
-  #current = 0;
+  #waiting: Required<PictureSource> | undefined;
+  /** The picture that is being decoded. */
+  #current: PictureSource | undefined;
   #started = 0;
   #decoded = 0;
 
@@ -44,7 +51,8 @@ export class NewestJpegDecoder {
   /** The JPEG must not change afterwards. */
   decode(jpeg: Uint8Array, timestampMs: number): void {
     this.#waiting = { jpeg, timestampMs };
-    if (timestampMs - this.#current > DECODING_TIMEOUT_MS) this.#current = 0;
+    if (this.#current && timestampMs - this.#current.timestampMs > DECODING_TIMEOUT_MS)
+      this.#current = undefined;
     this.#decodeNext();
   }
 
@@ -54,13 +62,13 @@ export class NewestJpegDecoder {
     this.#process.kill("SIGKILL");
   }
 
-  /** The first bytes of the current picture have arrived. Returns its capture time. */
-  #pictureDecoded(): number {
-    const timestampMs = this.#current || captureTimeMs();
+  /** The first bytes of the current picture have arrived. */
+  #pictureDecoded(): PictureSource {
+    const source = this.#current ?? { timestampMs: captureTimeMs() };
     this.#decoded++;
-    this.#current = 0;
+    this.#current = undefined;
     this.#decodeNext();
-    return timestampMs;
+    return source;
   }
 
   #open(args: string[]): ChildProcess {
@@ -75,7 +83,7 @@ export class NewestJpegDecoder {
       // The last of several lines about a corrupt picture, such as "Error while decoding stream". A picture that is
       // decoded leniently has only the others.
       if (!/decod/i.test(text)) return;
-      this.#current = 0;
+      this.#current = undefined;
       this.#decodeNext();
     });
     // The end of the process is more informative than the broken pipe that accompanies it.
@@ -87,9 +95,9 @@ export class NewestJpegDecoder {
 
   #decodeNext(): void {
     if (!this.#waiting || this.#current) return;
-    const { jpeg, timestampMs } = this.#waiting;
+    const { jpeg } = this.#waiting;
+    this.#current = this.#waiting;
     this.#waiting = undefined;
-    this.#current = timestampMs;
     if (this.#started++ === FIRST_PICTURES && this.#decoded < FIRST_PICTURES / 2) {
       this.stop();
       this.#process = this.#open(lenientArgs(this.#needs.args));

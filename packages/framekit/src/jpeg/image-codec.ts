@@ -32,13 +32,14 @@ export const imageCodec = {
     return jpeg;
   },
 
-  /** Rejects a picture of more than `maxPixels` before decoding it. */
+  /** Rejects a picture of more than `maxPixels` before decoding it. The pixels are turned as viewers show the JPEG. */
   async decodeJpeg(
     jpeg: Uint8Array,
     maxPixels?: number,
   ): Promise<{ width: number; height: number; pixels: Uint8Array }> {
     const { default: sharp } = await load();
     const { data: pixels, info } = await sharp(jpeg, maxPixels ? { limitInputPixels: maxPixels } : {})
+      .autoOrient()
       .toColourspace("srgb")
       .ensureAlpha()
       .raw()

@@ -1,4 +1,5 @@
 import { MessageChannel } from "node:worker_threads";
+import sharp from "sharp";
 import { describe, expect, it } from "vitest";
 import {
   encodeJpegFromBgra,
@@ -34,6 +35,16 @@ describe("the image codec", () => {
     // Colours bleed where they meet, so only the ends of a row are compared.
     for (const i of [0, 1, 2, 3, 252, 253, 254, 255])
       expect(Math.abs(decoded.pixels[i]! - pixels[i]!)).toBeLessThanOrEqual(3);
+  });
+
+  it("turns the pixels as viewers show the JPEG", async () => {
+    const jpeg = await encode(redAndBlue(64, 16), 64, 16, 98);
+    const turned = await sharp(jpeg).withMetadata({ orientation: 6 }).toBuffer();
+    const { width, height, pixels } = await imageCodec.decodeJpeg(turned);
+    expect([width, height]).toEqual([16, 64]);
+    // Red is at the top, blue at the bottom.
+    expect(pixels[2]).toBeGreaterThan(pixels[0]!);
+    expect(pixels.at(-2)).toBeLessThan(pixels.at(-4)!);
   });
 
   it("keeps the colour of a capillary that is one pixel wide", async () => {

@@ -253,6 +253,7 @@ test.each<[string, "wifi" | "native", number[] | null, number, number[], boolean
   ["a still in the stream's shape", "wifi", [8, 8], 1.47, [8]],
   ["the pixels of a still that is mirrored", "wifi", [8, 8], 1.47, [8], true],
   ["the stream if the still has another shape", "wifi", [8, 6], 1.47, [4, 4, 4]],
+  ["the stream if the still is smaller", "wifi", [2, 2], 1.47, [4, 4, 4]],
   ["the stream if no still arrives", "wifi", null, 1.47, [4, 4, 4]],
   ["the first frame if the dial is turned before the still", "wifi", [8, 8], 5.87, [4]],
   ["the first frame if the dial is turned during the burst", "native", null, 5.87, [4]],

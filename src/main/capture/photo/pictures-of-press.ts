@@ -18,7 +18,8 @@ export function picturesOfPress(
     isClose(scale.wholeWidthMillimeters, scaleNow?.wholeWidthMillimeters) &&
     isClose(scale.magnification, scaleNow?.magnification);
   if (!isSameScale) return [first];
-  return still && hasSameShape(still.frame, first.frame) ? [still] : frames;
+  const isBetter = still && hasSameShape(still.frame, first.frame) && still.frame.width >= first.frame.width;
+  return isBetter ? [still] : frames;
 }
 
 /** Readings vary a little while nobody touches the microscope. */

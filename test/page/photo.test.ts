@@ -114,9 +114,13 @@ describe("a photo", () => {
     const capturePhoto = () => {
       throw new Error("The disk is full");
     };
-    const { page, read, cards, answers } = await openMicroscopePage({ answers: { capturePhoto } });
+    const { page, read, cards, answers, emit } = await openMicroscopePage({ answers: { capturePhoto } });
     await page.keyboard.press("F4");
     await expect.poll(read).toMatchObject({ status: "The disk is full", position: "L2/A", live: true });
+    // A Wi-Fi microscope is ready again half a second after a dropout that cost a photo.
+    await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
+    expect(await read()).toMatchObject({ status: "The disk is full" });
+    expect(await page.locator("#cameraNotice").isVisible()).toBe(true);
     expect(await cards()).toEqual([]);
     answers.capturePhoto = capture("saved", "L2/A");
     await page.locator("#captureButton").click();

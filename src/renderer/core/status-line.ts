@@ -15,6 +15,7 @@ const NOTICE_MS: Readonly<Record<Tone, number>> = {
 
 let noticeTimer: ReturnType<typeof setTimeout> | undefined;
 let standingWarning = "";
+let latestFailure = "";
 
 function renderCameraNotice(text: string, tone: Tone) {
   dom.cameraNotice.className = `over notice ${tone}`;
@@ -58,10 +59,11 @@ export function setCameraStatus(text: string, tone: Tone = "normal") {
   else showCameraNotice(text, tone);
 }
 
-/** Sets the idle text, which the status line shows again when a warning clears. */
+/** Sets the idle text, which the status line shows again when a warning clears. It does not replace a failure. */
 export function setStreamingStatus(text: string) {
   state.lastStreamingStatus = text || translate("cameraStatusStreaming");
-  setCameraStatus(state.lastStreamingStatus);
+  const isFailureShown = latestFailure !== "" && dom.cameraStatus.textContent === latestFailure;
+  if (!isFailureShown) setCameraStatus(state.lastStreamingStatus);
 }
 
 /** Error status of one kind of action, cleared by the next success of that action. */
@@ -70,6 +72,7 @@ export function failureStatus() {
   return {
     show(text: string) {
       shown = text;
+      latestFailure = text;
       setCameraStatus(text, "error");
     },
     /** Call after a success. Clears the error if the status line still shows it. */

@@ -100,6 +100,16 @@ test("the web application's cookie signs the desktop in and out", async () => {
   await expect.poll(state).toEqual([""]);
 });
 
+test("a renewed token is no new session for the page", async () => {
+  const { state, setCookie, removeCookie, sessionNotices } = await setUpSite("", { saved: EVA });
+  const before = sessionNotices();
+  const renewed = tokenOf("eva@clinic.example", 2);
+  setCookie(renewed);
+  await expect.poll(state).toEqual([renewed, renewed]);
+  removeCookie();
+  await expect.poll(sessionNotices).toEqual([...before, "webview-cookie-removed"]);
+});
+
 test("a session that the API has refused is not taken from the browser's cookie again", async () => {
   const { shell, state, cloudService } = await setUpSite("", { saved: EVA });
   await cloudService.logout();

@@ -134,10 +134,13 @@ async function storedSessionCookies(shell: Shell): Promise<StoredCookie[]> {
 async function syncCloudServiceFromSessionToken(token: string, source: string): Promise<void> {
   const cloud = sharedState.cloudService;
   if (!cloud) return;
+  const previousUserId = userIdOf(desktopToken());
   if (token !== cloud.getSessionToken()) {
     const { authenticated, user } = await cloud.acceptLocalSessionToken(token);
     setSentryUser(user);
     log.info("Adopted the webview session", { source, authenticated, email: describeEmail(user?.email) });
+    // For a new session, the page loads its lists again, and loses the patient that the user is choosing.
+    if (previousUserId !== "" && previousUserId === userIdOf(token)) return;
   }
   notifyAuthSessionChanged(source);
 }

@@ -171,6 +171,18 @@ test.each<[string, string, unknown, string, WaitingReason?, exists?: boolean | "
   await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));
 });
 
+test("a photo waits for its user if the sessions do not tell their users", async () => {
+  await newRun(CLOUD, "").add(writePhoto("a", "monday"));
+  uploadSubmissionImage.mockRejectedValueOnce(refusal(404));
+  submissionExists.mockResolvedValue(false);
+  const run = newRun(CLOUD, "");
+  await run.storeLeftovers();
+  expect(keepRefusedPhotos).not.toHaveBeenCalled();
+  expect(reportWaitingPhotos.mock.calls).toEqual([[new Map([["waitingForPermission", 1]])]]);
+  await run.storeLeftovers();
+  expect(uploads()).toHaveLength(2);
+});
+
 test("photos that wait do not hold up others, and each start reports each reason once", async () => {
   const firstRun = newRun(CLOUD, "eva");
   for (const [id, submissionId] of [

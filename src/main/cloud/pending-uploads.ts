@@ -279,6 +279,8 @@ export class PendingUploads {
       // The API responds with 404 to a user without access, too, and so does another database.
       const isGone =
         hasHttpStatus(error, 404, 410) &&
+        // Empty if the session does not tell its user.
+        photo.userId !== "" &&
         photo.userId === this.#options.account().userId &&
         !this.#isOfOtherDatabase(photo);
       if (!isGone && !isFinalUploadRefusal(error)) throw error;

@@ -13,7 +13,7 @@ const log = createLogger("main");
 export async function restoreSignIn(shell: Shell, cloud: OrbelleCloudService): Promise<void> {
   await cloud.initializeFromStorage();
   stopIfShuttingDown();
-  // Before the validation, which must also cover a session that only the web application has kept.
+  // Before the validation, which must also cover a session that the web application has kept.
   await installCloudWebviewCookiePersistence(shell);
   stopIfShuttingDown();
   setSentryUser(cloud.getSession().user);

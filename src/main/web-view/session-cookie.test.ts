@@ -23,8 +23,6 @@ async function setUpSite(desktopToken = "", { domain = HOST, path = "/", saved =
   const place = { name: SESSION_COOKIE_NAME, domain, path };
   if (saved) jar.set(domain + path, { ...place, value: saved });
   await installCloudWebviewCookiePersistence(shell);
-  // The installation leaves this running, and it would otherwise reach the next test's session.
-  if (desktopToken) await expect.poll(view.sessionNotices).toContain("startup-webview-cookie");
   contents.address = `${BASE}list`;
   return {
     ...view,
@@ -111,8 +109,10 @@ test("a renewed token is no new session for the page", async () => {
 });
 
 test("a session that the API has refused is not taken from the browser's cookie again", async () => {
-  const { shell, state, cloudService } = await setUpSite("", { saved: EVA });
+  const { shell, state, cloudService, sessionNotices } = await setUpSite(EVA, { saved: EVA });
+  // The validation at the start.
   await cloudService.logout();
+  await expect.poll(sessionNotices).toContain("startup-webview-cookie");
   // As each new web view does.
   await restoreWebviewSessionCookie(shell);
   expect(state()).toEqual(["", EVA]);

@@ -25,7 +25,7 @@ const warn = (message: string) => (error: unknown) => log.warn(message, { error:
 
 /**
  * Synchronises the session at boot, then follows the web application's changes until the program ends. Resolves once
- * a session that only the web application has kept is adopted. Never rejects.
+ * the session that the browser has kept is adopted: the API may refuse it, which must end it for good. Never rejects.
  */
 export async function installCloudWebviewCookiePersistence(shell: Shell): Promise<void> {
   if (!usesLocalWebviewSessionCookies()) return;
@@ -33,10 +33,7 @@ export async function installCloudWebviewCookiePersistence(shell: Shell): Promis
     if (cookie.name === SESSION_COOKIE_NAME && cookieAppliesToCloudWebview(cookie))
       void followSessionCookie(shell, "webview-cookie-change", cookie.value);
   });
-  const synchronised = restoreWebviewSessionCookie(shell).then((isKept) =>
-    isKept ? followSessionCookie(shell, "startup-webview-cookie") : undefined,
-  );
-  if (!desktopToken()) await synchronised;
+  if (await restoreWebviewSessionCookie(shell)) await followSessionCookie(shell, "startup-webview-cookie");
 }
 
 /** Writes the cookie that the browser has lost with its last process. Resolves to whether the browser has kept one. */

@@ -158,6 +158,16 @@ describe("the session", () => {
     expect(cloud.faults.requests()).toEqual([]);
   });
 
+  test("that is renewed sends no waiting photo before its time, but a new one does", async () => {
+    const storeLeftovers = vi.spyOn(eva.pendingUploads, "storeLeftovers");
+    await eva.acceptLocalSessionToken(cloud.tokenFor("eva", { renewed: true }));
+    expect(storeLeftovers).not.toHaveBeenCalled();
+    await eva.acceptLocalSessionToken(cloud.tokenFor("max"));
+    await eva.endSession();
+    await eva.acceptLocalSessionToken(cloud.tokenFor("max"));
+    expect(storeLeftovers).toHaveBeenCalledTimes(2);
+  });
+
   test("of the next user is neither used nor ended by an earlier request", async () => {
     const bearer = `Bearer ${eva.getSessionToken()}`;
     cloud.faults.inject(/roles/, async () => {

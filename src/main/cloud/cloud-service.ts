@@ -244,8 +244,10 @@ export class OrbelleCloudService {
   }
 
   async #signIn(token: string, user: AuthUser, account?: string): Promise<LoginResult> {
+    const previousUserId = this.#auth.token ? this.#auth.lastUserId : null;
     const tokenStored = await this.#auth.signIn(token, user, account);
-    void this.pendingUploads.storeLeftovers();
+    // A server can renew the token every second, and the photos that wait must keep their pauses.
+    if (previousUserId !== this.#auth.lastUserId) void this.pendingUploads.storeLeftovers();
     return { ...this.getSession(), tokenStored, cancelled: false };
   }
 }

@@ -98,6 +98,19 @@ test("the web application's cookie signs the desktop in and out", async () => {
   await expect.poll(state).toEqual([""]);
 });
 
+test("a renewed session goes on if the configuration gives the API an http URL", async () => {
+  const apiURL = "http://api.clinic.example/";
+  const { shell, jar, cloudService, cookieChanges } = await setUpWebView({ apiURL, useLocalLogin: true }, EVA);
+  await installCloudWebviewCookiePersistence(shell);
+  const value = tokenOf("eva@clinic.example", 2);
+  const cookie = { name: SESSION_COOKIE_NAME, value, domain: "api.clinic.example", path: "/", secure: true };
+  jar.clear();
+  jar.set("renewed", cookie);
+  cookieChanges.emit("change", { cookie, removed: false });
+  await expect.poll(() => cloudService.getSessionToken()).not.toBe(EVA);
+  expect(cloudService.getSessionToken()).toBe(value);
+});
+
 test("a renewed token is no new session for the page", async () => {
   const { state, setCookie, removeCookie, sessionNotices } = await setUpSite("", { saved: EVA });
   const before = sessionNotices();

@@ -119,7 +119,11 @@ function announceSignOut(source: string): void {
 
 /** The session cookies that the API receives from the web application's pages or, if none, those of its own server. */
 async function storedSessionCookies(shell: Shell): Promise<StoredCookie[]> {
-  for (const address of [sharedState.appConfig?.apiURL, cloudWebviewBaseUrl()]) {
+  const base = cloudWebviewBaseUrl();
+  const apiURL = sharedState.appConfig?.apiURL ?? "";
+  // A page with https reaches the API only through https, also if the configuration gives the API an http URL.
+  const requestURL = base.startsWith("https:") ? apiURL.replace(/^http:/, "https:") : apiURL;
+  for (const address of [requestURL, base]) {
     const cookies = address ? await shell.network.cookies.get(address) : [];
     const found = cookies.filter(({ name, value }) => name === SESSION_COOKIE_NAME && value !== "");
     if (found.length > 0) return found;

@@ -78,7 +78,14 @@ export async function setUpWebView(config: Partial<AppConfig> = {}, initialToken
   const placeOf = ({ domain, path }: Partial<StoredCookie>) => `${domain}${path}`;
   const cookieChanges = new EventEmitter<{ change: [CookieChange] }>();
   const cookies = {
-    get: async () => [...jar.values()],
+    get: async (address: string) => {
+      const { protocol, hostname } = new URL(address);
+      return [...jar.values()].filter(
+        ({ domain, secure }) =>
+          (domain.startsWith(".") ? `.${hostname}`.endsWith(domain) : hostname === domain) &&
+          (!secure || protocol === "https:"),
+      );
+    },
     set: async (address: string, { path = "/", ...cookie }: Cookie) => {
       const domain = cookie.domain || new URL(address).hostname;
       jar.set(domain + path, { ...cookie, domain, path });

@@ -602,7 +602,8 @@ export const I18N_IT: TextTable = {
     "La verifica del certificato non è riuscita. Se un proxy dell'ospedale ispeziona il traffico HTTPS, installare il suo certificato CA tra le radici attendibili del sistema operativo e riavviare Orbelle.",
   cloudLoadErrorProxyAuthHint:
     "Il proxy ha richiesto l'autenticazione. Controllare nome utente e password del proxy, poi riprovare.",
-  cloudLoadErrorHttpsHint: `Il server ha reindirizzato all'indirizzo https qui sotto. Scrivere questo indirizzo come «webApplicationURL» nel file config.json e riavviare Orbelle.`,
+  cloudLoadErrorHttpsHint:
+    "Il server ha reindirizzato all'indirizzo https qui sotto. Scrivere questo indirizzo come «webApplicationURL» nel file config.json e riavviare Orbelle.",
   cloudLoadErrorNetworkHint:
     "Controllare la connessione di rete e i dettagli tecnici qui sotto, poi riprovare.",
   cloudLoadErrorCodeLabel: "Errore di rete",

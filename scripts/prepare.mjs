@@ -139,8 +139,8 @@ function installSystemPackages(packages) {
 }
 
 function installNpmPackages(needed) {
-  const lock = readFileSync(join(root, "package-lock.json"), "utf8");
-  const isCurrent = existsSync(INSTALLED_LOCK) && readFileSync(INSTALLED_LOCK, "utf8") === lock;
+  const lockFile = readFileSync(join(root, "package-lock.json"), "utf8");
+  const isCurrent = existsSync(INSTALLED_LOCK) && readFileSync(INSTALLED_LOCK, "utf8") === lockFile;
   if (isCurrent && isInstalled(needed)) return;
   // A larger installation is updated, never reduced.
   const { args } = Object.values(NPM_SCOPES).findLast((scope) => scope === needed || isInstalled(scope));
@@ -149,7 +149,7 @@ function installNpmPackages(needed) {
   console.log("Installing the npm packages …");
   rmSync(INSTALLED_LOCK, { force: true });
   if (!run("npm", [...command, ...args, "--loglevel=error"])) process.exit(1);
-  writeFileSync(INSTALLED_LOCK, lock);
+  writeFileSync(INSTALLED_LOCK, lockFile);
 }
 
 /** @param {keyof typeof PURPOSES} purpose */

@@ -100,7 +100,10 @@ test("the web application's cookie signs the desktop in and out", async () => {
 
 test("a renewed session goes on if the configuration gives the API an http URL", async () => {
   const apiURL = "http://api.clinic.example/";
-  const { shell, jar, cloudService, cookieChanges } = await setUpWebView({ apiURL, useLocalLogin: true }, EVA);
+  const { shell, jar, cloudService, cookieChanges } = await setUpWebView(
+    { apiURL, useLocalLogin: true },
+    EVA,
+  );
   await installCloudWebviewCookiePersistence(shell);
   const value = tokenOf("eva@clinic.example", 2);
   const cookie = { name: SESSION_COOKIE_NAME, value, domain: "api.clinic.example", path: "/", secure: true };

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -320,6 +321,15 @@ describe("a photo that the user deletes", () => {
     expect(readdirSync(journal)).toEqual([]);
     // These messages are about photos that are to be stored.
     expect([reportWaitingPhotos.mock.calls, keepRefusedPhotos.mock.calls]).toEqual([[], []]);
+  });
+
+  it("needs no space for a copy, because the drive may be full", async () => {
+    uploadSubmissionImage.mockRejectedValue(refusal(507, "STORAGE_FULL"));
+    const run = newRun(CLOUD, "eva");
+    const photo = writePhoto("a", "monday");
+    await run.upload({ submissionId: "monday" }, photo).catch(() => {});
+    const links = await run.withdraw(photo, async () => statSync(photo.path).nlink);
+    expect(links).toBe(2);
   });
 
   it("stays in the submission if the file cannot be deleted", async () => {

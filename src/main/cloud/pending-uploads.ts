@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, rmSync } from "node:fs";
-import { readFile, rm, rmdir, stat } from "node:fs/promises";
+import { link, readFile, rm, rmdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type {
   ImageUploadRequest,
@@ -117,7 +117,8 @@ export class PendingUploads {
     const folder = join(this.#photos, `deleted-${photo.metadata.captureUuid}`);
     const copy = { ...photo, path: join(folder, basename(path)), deletedAt: Date.now() };
     makeFolderSync(folder);
-    await atomicWriteFile(copy.path, await readFile(path));
+    // A link needs no space: the upload may have failed because the drive is full. Other drives need a copy.
+    await link(path, copy.path).catch(async () => atomicWriteFile(copy.path, await readFile(path)));
     await this.add(copy);
     const entry = this.#entryOf(copy);
     try {

@@ -376,8 +376,8 @@ export interface CookieChange {
 
 /** The browser's cookie store. Calls run in order, and wait until a window is open. */
 export interface Cookies {
-  /** The cookies that requests to these URLs would carry. */
-  get(...addresses: string[]): Promise<StoredCookie[]>;
+  /** The cookies that a request to this URL would carry. */
+  get(address: string): Promise<StoredCookie[]>;
   set(address: string, cookie: Cookie): Promise<void>;
   remove(...cookies: StoredCookie[]): Promise<void>;
   /** Removes the cookies of all sites. */

@@ -22,9 +22,9 @@ export class CookieStore implements Cookies {
     this.#anyPage = anyPage;
   }
 
-  get(...addresses: string[]): Promise<StoredCookie[]> {
+  get(address: string): Promise<StoredCookie[]> {
     return this.#enqueue(
-      async (page) => (await page.send("Network.getCookies", { urls: addresses })).cookies,
+      async (page) => (await page.send("Network.getCookies", { urls: [address] })).cookies,
     );
   }
 

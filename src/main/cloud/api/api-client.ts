@@ -46,20 +46,6 @@ export class ApiClient {
     };
   }
 
-  url(path: string): URL {
-    return new URL(path.replace(/^\/+/, ""), this.#apiURL);
-  }
-
-  buildHeaders(extra?: Record<string, string>, organizationId?: unknown, token = ""): Record<string, string> {
-    const organization = normalizeOrganizationId(organizationId);
-    return {
-      ...this.#commonHeaders,
-      ...extra,
-      ...(token && { authorization: `Bearer ${token}` }),
-      ...(organization && { "x-orbl-organization": organization }),
-    };
-  }
-
   /** Resolves to a successful response with its body unread. */
   async requestRaw(path: string, options: CloudRequestOptions = {}): Promise<Response> {
     const { method = "GET", useAuth = true } = options;
@@ -104,9 +90,15 @@ export class ApiClient {
 
   #attempt(path: string, options: CloudRequestOptions, token: string): Promise<Response> {
     const { method, body, timeoutMs = DEFAULT_REQUEST_TIMEOUT_MS } = options;
-    const headers = this.buildHeaders(options.headers, options.organizationId, token);
+    const organization = normalizeOrganizationId(options.organizationId);
+    const headers = {
+      ...this.#commonHeaders,
+      ...options.headers,
+      ...(token && { authorization: `Bearer ${token}` }),
+      ...(organization && { "x-orbl-organization": organization }),
+    };
     return withTimeout(timeoutMs, async (signal) => {
-      const url = this.url(path);
+      const url = new URL(path.replace(/^\/+/, ""), this.#apiURL);
       const response = await networkFetch(url, { method, headers, body, signal });
       if (this.#followToHttps(url, response.url)) return this.#attempt(path, options, token);
       if (response.ok) return response;

@@ -20,7 +20,8 @@ export class HttpStatusError extends Error {
   readonly retryAfterMs: number | null;
 
   constructor(response: Response, body: string) {
-    super(describeHttpFailure(response, body));
+    const { status, statusText } = response;
+    super(`HTTP ${status} ${statusText}${body && `: ${body.slice(0, MAX_BODY_IN_MESSAGE)}`}`);
     this.status = response.status;
     this.statusText = response.statusText;
     this.body = body;
@@ -33,10 +34,6 @@ export class HttpStatusError extends Error {
 
 export function hasHttpStatus(error: unknown, ...statuses: number[]): boolean {
   return error instanceof HttpStatusError && statuses.includes(error.status);
-}
-
-export function describeHttpFailure({ status, statusText }: Response, body: string): string {
-  return `HTTP ${status} ${statusText}${body && `: ${body.slice(0, MAX_BODY_IN_MESSAGE)}`}`;
 }
 
 const timeoutError = (timeoutMs: number) =>

@@ -2,7 +2,7 @@
 import type { Cookie } from "@vistrel/shell";
 import { MIME_APPLICATION_JSON, SESSION_COOKIE_NAME } from "../../../shared/constants.ts";
 import type { ApiClient } from "../api/api-client.ts";
-import { describeHttpFailure, fetchWithTimeout } from "../api/http.ts";
+import { hasHttpStatus } from "../api/http.ts";
 import { parseSetCookie } from "./set-cookie.ts";
 
 export interface LocalSession {
@@ -18,9 +18,9 @@ export interface Credentials {
 
 export async function requestLocalLogin(api: ApiClient, credentials: Credentials): Promise<LocalSession> {
   if (!credentials.email || !credentials.password) throw codedError("LOCAL_LOGIN_MISSING_FIELDS");
-  const response = await post(api, "auth/login", credentials);
-  if ([400, 401, 403].includes(response.status)) throw codedError("LOCAL_LOGIN_INVALID_CREDENTIALS");
-  return readSession(response);
+  return requestSession(api, "auth/login", credentials).catch((error: unknown) => {
+    throw hasHttpStatus(error, 400, 401, 403) ? codedError("LOCAL_LOGIN_INVALID_CREDENTIALS") : error;
+  });
 }
 
 /** Resolves to the new user's session. */
@@ -30,24 +30,25 @@ export async function requestFirstUser(
   setupSecret?: string,
 ): Promise<LocalSession> {
   if (!user.name || !user.email || !user.password) throw codedError("LOCAL_SETUP_MISSING_FIELDS");
-  const response = await post(api, "auth/local/setup/first-user", user, {
-    ...(setupSecret && { "x-vistrel-setup-secret": setupSecret }),
+  const headers = setupSecret ? { "x-vistrel-setup-secret": setupSecret } : {};
+  return requestSession(api, "auth/local/setup/first-user", user, headers).catch((error: unknown) => {
+    throw hasHttpStatus(error, 409) ? codedError("LOCAL_SETUP_ALREADY_COMPLETE") : error;
   });
-  if (response.status === 409) throw codedError("LOCAL_SETUP_ALREADY_COMPLETE");
-  return readSession(response);
 }
 
-function post(api: ApiClient, path: string, body: object, headers = {}): Promise<Response> {
-  return fetchWithTimeout(api.url(path), {
+async function requestSession(
+  api: ApiClient,
+  path: string,
+  body: object,
+  headers = {},
+): Promise<LocalSession> {
+  const response = await api.requestRaw(path, {
     method: "POST",
-    headers: api.buildHeaders({ "Content-Type": MIME_APPLICATION_JSON, ...headers }),
+    useAuth: false,
+    headers: { "Content-Type": MIME_APPLICATION_JSON, ...headers },
     body: JSON.stringify(body),
   });
-}
-
-async function readSession(response: Response): Promise<LocalSession> {
-  const body = await response.text().catch(() => "");
-  if (!response.ok) throw new Error(describeHttpFailure(response, body));
+  await response.body?.cancel().catch(() => {});
   const cookies = response.headers.getSetCookie().flatMap((header) => parseSetCookie(header) ?? []);
   const token = cookies.find(({ name }) => name.toLowerCase() === SESSION_COOKIE_NAME)?.value;
   if (!token) throw new Error("Local authentication response did not include a session token");

@@ -144,7 +144,8 @@ async function openCalibrationDialog() {
   const photo = selectedPhoto();
   if (profile?.imagePath) {
     const { imagePath: path, focusPosition } = profile;
-    // Compared with the microscope when the profile was saved. Any other profile's number may need a correction.
+    // A G-Scope's profile was saved at the magnification that the microscope reported. For any other microscope, the
+    // user typed the number and may correct it.
     const magnification = isGScope(currentSelectedCamera()) ? profile.magnification : null;
     showImage({ path, focusPosition, magnification, fallbackToLiveOnError: true });
   } else if (photo && matchesLivePicture(photo)) showPhoto(photo);

@@ -50,7 +50,7 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
     if (!isListed()) return false;
     const uploadError = mapFriendlyApiError(error);
     const failed = [capture];
-    // Each further photo would wait as long for a server that does not respond, and Finish would wait for all of them.
+    // Each further photo would wait as long for a server that does not respond.
     if (isTimeout(error)) failed.push(...waiting);
     for (const photo of failed) {
       waiting.delete(photo);

@@ -96,7 +96,7 @@ export async function ensureSignedIn(): Promise<boolean> {
 export async function doLogout() {
   const logOut = async () => handleAuthSessionChanged(unwrapResult(await OrbelleDesktopAPI.logout()));
   if (!state.activeCaptureSubmission) return logOut();
-  // The wait for running uploads can be long.
+  // The wait for running uploads can take some seconds.
   dom.logoutButton.disabled = true;
   try {
     await endCapillaroscopy(async () => {

@@ -25,7 +25,7 @@ export interface SharedSession {
   cookieHeader(url: string): Promise<string>;
   /** Empty unless the program is signed in with a local account. */
   bearerToken(): string;
-  /** Called after the API has ended the session. The browser's cookie reports a new one. */
+  /** Called after the API has ended the session. A sign-in needs no call: the desktop sees the browser's new cookie. */
   signOut(): Promise<void>;
 }
 

@@ -1,3 +1,4 @@
+import { CAMERA_ERROR_TEXTS } from "../../../shared/camera-error-texts.ts";
 import type { GScopeControlState } from "../../../shared/contract/index.ts";
 import { hasFailedRead } from "../../microscopes/gscope/gscope-scale.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
@@ -20,7 +21,7 @@ export async function sampleGScope(
   let sample = first;
   for (let reads = 1; reads < MAX_READS && hasFailedRead(sample); reads++) {
     await clock.wait(READ_INTERVAL_MS);
-    if (!isSameCamera()) throw new Error("The camera changed during capture");
+    if (!isSameCamera()) throw new Error(CAMERA_ERROR_TEXTS.appErrorPhotoCameraChanged);
     sample = gscope.readGScopeControlState(camera.selectedFormat);
   }
   // The lens may have been turned since the first read. The later scale would then be wrong for the photo.

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DEVICE, type FakeCamera, fakeCamera, StillClock } from "../../../../test/fake-camera.ts";
+import { CAMERA_ERROR_TEXTS } from "../../../shared/camera-error-texts.ts";
 import type { CaptureRecord, CaptureRequest, GScopeControlState } from "../../../shared/contract/index.ts";
 import { SaveFailureNotices } from "../save-failures/save-failure-notices.ts";
 import { CaptureSessions } from "../session/capture-sessions.ts";
@@ -247,6 +248,14 @@ test.each<[string, Partial<GScopeControlState>[], number, number | null]>([
   expect(shownAt).toEqual([pressedAt]);
   expect(metadata).toMatchObject({ wholeWidthMillimeters: expected, focusPosition: 123 });
   expect(metadata.calibrationFromFocusCache).toBe(expected ? true : undefined);
+});
+
+test("a Smart G-Scope that is closed while its scale is read gives no photo, and the page can translate why", async () => {
+  camera.selectedCamera = { ...DEVICE, type: "GSCOPE" };
+  camera.gscope = { readGScopeControlState: () => unread };
+  camera.settings.bestMomentCaptureEnabled = false;
+  clock.meanwhile = () => (camera.selectedCamera = null);
+  await expect(photos.capturePhoto(request)).rejects.toThrow(CAMERA_ERROR_TEXTS.appErrorPhotoCameraChanged);
 });
 
 test.each<[string, "wifi" | "native", number[] | null, number, number[], boolean?]>([

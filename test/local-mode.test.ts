@@ -33,9 +33,12 @@ const CONFIRM_INCOMPLETE_BACKUP = { button: 0 };
 const CANCEL_INCOMPLETE_BACKUP = { button: 1 };
 const START_ERROR_PAGE = /^data:.*btn-retry/;
 
-/** The program is started without a locale, and must cope with the umlaut all the same. */
-const home = mkdtempSync(join(tmpdir(), "vistrel-Müller-"));
-const storage = join(home, "clinic data");
+/**
+ * The program is started without a locale, and must cope with the umlaut all the same. A shell would replace the
+ * characters between "Müller" and "data".
+ */
+const home = mkdtempSync(join(tmpdir(), "vistrel-Müller `$0`-"));
+const storage = join(home, 'clinic "$HOME" data');
 const otherStorage = join(home, "other data");
 const lock = join(storage, ".vistrel.lock");
 const archive = join(home, "backups/monday.tar.gz");

@@ -50,6 +50,9 @@ export interface PostgresOptions {
   onCrash(): void;
 }
 
+/** For a path between double quotes in a shell command. */
+const escapeForShell = (path: string) => path.replace(/[\\"$`]/g, "\\$&");
+
 /** The private PostgreSQL server: loopback only, with a new port and a new password at every start. */
 export class PostgresServer {
   readonly credentials: PostgresCredentials;
@@ -254,19 +257,15 @@ export class PostgresServer {
     await this.#prepareRoles();
     // No Unix socket: Debian's socket folder is not writable for ordinary users.
     // Terse, because the details of an error quote rows, and the support report contains the log.
-    const serverOptions = `-p ${this.#port} -h ${LOCAL_HOST} -k "" -c log_error_verbosity=terse`;
+    const settings = `-p ${this.#port} -h ${LOCAL_HOST} -k "" -c log_error_verbosity=terse`;
+    // pg_ctl starts the server through a shell. It also opens the folder after -D itself, so that path cannot be
+    // escaped: pg_ctl works in the data folder, and the server gets the full path, by which it can be recognised.
+    const serverOptions = `-D "${escapeForShell(this.#dataDir)}" ${settings}`;
+    const logPath = escapeForShell(this.#logPath);
     // pg_ctl returns once the server accepts connections.
     const wait = ["-w", "-t", String(POSTGRES_START_TIMEOUT_MS / 1000)];
-    await this.run("pg_ctl", [
-      "-D",
-      this.#dataDir,
-      "-l",
-      this.#logPath,
-      "-o",
-      serverOptions,
-      ...wait,
-      "start",
-    ]);
+    const args = ["-D", ".", "-l", logPath, "-o", serverOptions, ...wait, "start"];
+    await runCommand(resolvePostgresBinary(this.#options.binDir, "pg_ctl"), args, this.#dataDir);
     return this.ensureDatabase();
   }
 

@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MessageBox } from "@vistrel/shell";
-import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { PATIENCE_MS } from "../../../test/patience.ts";
 import { acquireDatabaseLock } from "./database-lock.ts";
 
@@ -105,6 +105,25 @@ test("a copy that takes the lock while the question is open keeps it", async () 
   };
   await expect(acquire(answer)).rejects.toThrow("held by another instance");
   expect(holder()).toBe(process.ppid);
+});
+
+test.each([
+  ["forward", "2020-01-01T00:00:00.000Z"],
+  ["back", "2100-01-01T00:00:00.000Z"],
+])("a lock is recognised after the clock was put %s", async (_direction, timestamp) => {
+  const program = spawn("sleep", ["600"]);
+  onTestFinished(() => void program.kill());
+  await acquire(() => 1);
+  const own = JSON.parse(readFileSync(path, "utf8"));
+  const fields = readFileSync(`/proc/${program.pid}/stat`, "latin1").split(" ");
+  const lock = { ...own, pid: program.pid, timestamp, startTicks: Number(fields[21]) };
+  writeFileSync(path, JSON.stringify(lock));
+  await expect(acquire(() => 1)).rejects.toThrow("held by another instance");
+
+  // After a reboot, another program has the same id.
+  writeFileSync(path, JSON.stringify({ ...lock, startTicks: lock.startTicks - 1 }));
+  await acquire(() => 1);
+  expect(holder()).toBe(process.pid);
 });
 
 test("a lock that another computer has taken over is not released", async () => {

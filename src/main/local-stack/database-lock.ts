@@ -17,6 +17,8 @@ interface DatabaseLockFile {
   hostname: string;
   pid: number;
   timestamp: string;
+  /** Missing in the locks of earlier versions, and on systems other than Linux. */
+  startTicks?: number;
 }
 
 /** The folder is in use, or the user chose to quit. The user has seen a dialog; the caller ends the program. */
@@ -41,6 +43,7 @@ export async function acquireDatabaseLock(
       hostname: hostname(),
       pid: process.pid,
       timestamp: new Date().toISOString(),
+      startTicks: readStartTicks(process.pid),
     };
     const content = JSON.stringify(own, null, 2);
     try {
@@ -97,7 +100,13 @@ function parseLockFile(content: string): DatabaseLockFile | undefined {
   try {
     const lock: unknown = JSON.parse(content);
     if (isRecord(lock)) {
-      return { hostname: String(lock.hostname), pid: Number(lock.pid), timestamp: String(lock.timestamp) };
+      const { hostname, pid, timestamp, startTicks } = lock;
+      return {
+        hostname: String(hostname),
+        pid: Number(pid),
+        timestamp: String(timestamp),
+        startTicks: typeof startTicks === "number" ? startTicks : undefined,
+      };
     }
   } catch {
     log.warn("Corrupted lock file");
@@ -105,27 +114,31 @@ function parseLockFile(content: string): DatabaseLockFile | undefined {
   return undefined;
 }
 
-/** Whether the process that made a lock of this computer may still be running. */
-function isHeld({ pid, timestamp }: DatabaseLockFile): boolean {
-  return isProcessRunning(pid) && !(Date.parse(timestamp) < startTime(pid));
+/**
+ * Whether the process that made a lock of this computer may still be running. A process or thread that started later
+ * has only been given the same id.
+ */
+function isHeld({ pid, timestamp, startTicks }: DatabaseLockFile): boolean {
+  if (!isProcessRunning(pid)) return false;
+  const ticks = readStartTicks(pid);
+  if (startTicks !== undefined && ticks !== undefined) return ticks === startTicks;
+  // Less certain, because the clock may have been corrected since.
+  const bootTime = Date.now() - uptime() * 1000;
+  return !(Date.parse(timestamp) < bootTime + (ticks ?? 0) * 10);
 }
 
-/**
- * A process or thread that is newer than the lock has only been given the same id. Systems other than Linux tell no
- * more than the time of the last boot.
- */
-function startTime(pid: number): number {
-  const bootTime = Date.now() - uptime() * 1000;
+/** The start of a process or thread in hundredths of a second after the boot. Undefined where the system does not tell. */
+function readStartTicks(pid: number): number | undefined {
   try {
-    // The fields follow the program's name in brackets. The 20th is the start in hundredths of a second after the boot.
+    // The fields follow the program's name in brackets.
     const fields = readFileSync(`/proc/${pid}/stat`, "latin1")
       .replace(/^.*\) /s, "")
       .split(" ");
     // In a container, nothing may collect the exit status of a killed program.
     const hasExited = fields[0] === "Z";
-    return hasExited ? Number.POSITIVE_INFINITY : bootTime + Number(fields[19]) * 10;
+    return hasExited ? Number.POSITIVE_INFINITY : Number(fields[19]);
   } catch {
-    return bootTime;
+    return undefined;
   }
 }
 

@@ -158,6 +158,19 @@ describe("the session", () => {
     expect(cloud.faults.requests()).toEqual([]);
   });
 
+  test("that begins during a slow sign-in with a password is not replaced by that sign-in", async () => {
+    const headers = { "set-cookie": `_orbelle_session=${cloud.tokenFor("eva")}` };
+    cloud.faults.inject(/auth\/login/, { status: 200, headers });
+    const shareSession = vi.fn(async () => {});
+    const config = { apiURL: cloud.faults.url, useLocalLogin: true };
+    const service = newService(config, undefined, { shareSession });
+    const slowSignIn = service.localLogin(USERS.eva.email, "correct horse");
+    await service.acceptLocalSessionToken(cloud.tokenFor("max"));
+    expect(await slowSignIn).toMatchObject({ authenticated: true, user: USERS.max });
+    expect(service.getSession().user).toMatchObject(USERS.max);
+    expect(shareSession).not.toHaveBeenCalled();
+  });
+
   test("that is renewed sends no waiting photo before its time, but a new one does", async () => {
     const storeLeftovers = vi.spyOn(eva.pendingUploads, "storeLeftovers");
     await eva.acceptLocalSessionToken(cloud.tokenFor("eva", { renewed: true }));

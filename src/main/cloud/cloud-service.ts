@@ -193,8 +193,8 @@ export class OrbelleCloudService {
 
   async localLogin(typedEmail: unknown, password: unknown): Promise<LoginResult> {
     const email = safeString(typedEmail);
-    const session = await requestLocalLogin(this.#api, { email, password: asTyped(password) });
-    return this.#beginLocalSession(session, email, email);
+    const request = requestLocalLogin(this.#api, { email, password: asTyped(password) });
+    return this.#beginLocalSession(request, email, email);
   }
 
   async createFirstLocalUser(
@@ -206,12 +206,22 @@ export class OrbelleCloudService {
     const name = safeString(request.name);
     const email = safeString(request.email);
     const user = { name, email, password: asTyped(request.password) };
-    const session = await requestFirstUser(this.#api, user, this.#setupSecret);
-    return this.#beginLocalSession(session, email, name);
+    return this.#beginLocalSession(requestFirstUser(this.#api, user, this.#setupSecret), email, name);
   }
 
   /** The browser gets the session first, because the desktop follows the browser. */
-  async #beginLocalSession(session: LocalSession, email: string, name: string): Promise<LoginResult> {
+  async #beginLocalSession(
+    request: Promise<LocalSession>,
+    email: string,
+    name: string,
+  ): Promise<LoginResult> {
+    const tokenBefore = this.#auth.token;
+    const session = await request;
+    // After a slow response, another sign-in can have succeeded. Its user may already be examining a patient.
+    if (this.#auth.token && this.#auth.token !== tokenBefore) {
+      log.warn("Ignoring a late sign-in because another one has succeeded");
+      return { ...this.getSession(), tokenStored: false, cancelled: false };
+    }
     await this.#shareSession(session.cookies);
     return this.acceptLocalSessionToken(session.token, email, name);
   }

@@ -340,6 +340,17 @@ test("a session for the whole domain survives a restart, and ends with a sign-ou
   unwrap(await page.evaluate(() => OrbelleDesktopAPI.logout()));
   await web.getByText("Nobody is signed in").waitFor();
   expect(await signedInUser(page)).toBeUndefined();
+
+  // The web view shows the browser's error page between the two sessions.
+  cloud.gateway.setOffline(true);
+  unwrap(await page.evaluate(() => OrbelleDesktopAPI.logout()));
+  await page.locator("#cloudLoadError").waitFor();
+  cloud.gateway.setOffline(false);
+  const [sessionCookie = ""] = session(cloud.tokenFor("eva"))["Set-Cookie"];
+  cloud.faults.inject(/auth\/login/, { status: 200, headers: { "Set-Cookie": sessionCookie } });
+  const credentials = { email: USERS.eva.email, password: "correct horse" };
+  unwrap(await page.evaluate((typed) => OrbelleDesktopAPI.login(typed), credentials));
+  await web.getByText("Records").waitFor();
   // No server has the name under which the browser loads the program's own page.
   expect(cloud.gateway.tunnels.join()).not.toContain("vistrel-desktop");
 });

@@ -241,6 +241,8 @@ export interface NetworkError {
  * `sandbox` attribute without "allow-top-navigation" and "allow-popups". `address` is empty until the first `load`.
  */
 export interface Guest extends PageContents {
+  /** False for the empty start page, for the browser's error pages, and after a crash. */
+  readonly showsSite: boolean;
   /** Loads a new document, even if only the fragment differs. Resolves at DOMContentLoaded. */
   load(address: string): Promise<void>;
   /** Evaluates a script with user activation and resolves to its result. */

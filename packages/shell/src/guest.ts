@@ -62,6 +62,10 @@ export class GuestContents extends Contents implements Guest {
     return super.address === EMPTY_GUEST_URL ? "" : super.address;
   }
 
+  get showsSite(): boolean {
+    return this.#document.isSite;
+  }
+
   async begin(session: ProtocolSession, frameId: string, options: GuestOptions): Promise<void> {
     const { bridge, userAgent } = options;
     // First, so that `address` is up to date when the listeners below run.

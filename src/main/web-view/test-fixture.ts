@@ -14,6 +14,7 @@ export const BASE = "https://app.clinic.example/web/";
 
 class ScriptedGuest extends EventEmitter<ContentsEvents> {
   readonly id = 7;
+  readonly showsSite = true;
   address = "";
   readonly send = vi.fn();
   readonly load = vi.fn(async (address: string) => {

@@ -94,6 +94,24 @@ test("without a keyring a sign-in lasts for the run, and a sign-out still holds"
   await program.stop();
 });
 
+test("a silent server does not hold up the start with a local account", async () => {
+  const program = await cloud.startProgram({ config: { useLocalLogin: true } });
+  const headers = { "Set-Cookie": `_orbelle_session=${cloud.tokenFor("eva")}` };
+  cloud.faults.inject(/auth\/login/, { status: 200, headers });
+  const credentials = { email: USERS.eva.email, password: "correct horse" };
+  unwrap(await program.page.evaluate((typed) => OrbelleDesktopAPI.login(typed), credentials));
+  let respond = () => {};
+  const silence = new Promise<undefined>((resolve) => {
+    respond = () => resolve(undefined);
+  });
+  cloud.faults.inject(/roles/, () => silence, Number.POSITIVE_INFINITY);
+  const restarted = await program.restart();
+  expect(restarted.log()).not.toMatch(/Startup auth validation (kept|ended)/);
+  expect(await isSignedIn(restarted)).toBe(true);
+  respond();
+  await restarted.stop();
+});
+
 test("a stored token that the API rejects signs the user out on the page", async () => {
   let reject = () => {};
   const rejection = new Promise<{ status: 401 }>((resolve) => {

@@ -1,4 +1,5 @@
 // Restores the sign-in of the previous run, and follows the end of the session.
+import { setTimeout } from "node:timers/promises";
 import type { Shell } from "@vistrel/shell";
 import type { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import { createLogger } from "../foundation/app-logger.ts";
@@ -9,6 +10,8 @@ import { installCloudWebviewCookiePersistence } from "../web-view/session-cookie
 import { stopIfShuttingDown } from "./boot-interruption.ts";
 
 const log = createLogger("main");
+/** A refused session usually ends within this time, so that the page opens with the sign-in form. */
+const MAX_VALIDATION_WAIT_MS = 5000;
 
 export async function restoreSignIn(shell: Shell, cloud: OrbelleCloudService): Promise<void> {
   await cloud.initializeFromStorage();
@@ -18,8 +21,10 @@ export async function restoreSignIn(shell: Shell, cloud: OrbelleCloudService): P
   stopIfShuttingDown();
   setSentryUser(cloud.getSession().user);
   const validation = validateStartupAuthSession(cloud);
-  // The page must not wait for a cloud that may be unreachable.
-  if (cloud.isLocalLoginEnabled()) await validation;
+  // The page must not wait long for a server that may be unreachable.
+  if (cloud.isLocalLoginEnabled()) {
+    await Promise.race([validation, setTimeout(MAX_VALIDATION_WAIT_MS, undefined, { ref: false })]);
+  }
   stopIfShuttingDown();
 }
 

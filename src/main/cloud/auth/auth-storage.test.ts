@@ -43,6 +43,14 @@ test("a save replaces other accounts, but not when it fails", async () => {
   expect(await accounts()).toEqual(["__auth0__"]);
 });
 
+test("an earlier user's session does not return after a sign-in that could not be saved", async () => {
+  const { store, start } = await setUp({ max: { token: "old" } });
+  store.failing = /./;
+  await start().save("eva", "new");
+  store.failing = null;
+  expect(await start().load()).toBeNull();
+});
+
 test("an unawaited sign-out does not remove the next sign-in", async () => {
   const storage = (await setUp({ eva: { token: "old" } })).start();
   void storage.clear();

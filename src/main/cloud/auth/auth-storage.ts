@@ -90,6 +90,8 @@ export class AuthStorage {
         await this.#credentialStore.set(this.#serviceName, account, JSON.stringify(credential));
       } catch (error) {
         this.#log("warn", "Could not save the auth token", { ...payload, error: describeError(error) });
+        // The store may still hold the session of an earlier user, which must not return at the next start.
+        await this.#writeState({ hasStoredCredential: false, restoreOnly: null });
         return false;
       }
       const stale = existing?.filter((entry) => entry.account !== account) ?? [];

@@ -382,7 +382,7 @@ export interface Cookies {
   get(address: string): Promise<StoredCookie[]>;
   set(address: string, cookie: Cookie): Promise<void>;
   remove(...cookies: StoredCookie[]): Promise<void>;
-  /** Removes the cookies of all sites. */
+  /** Removes the cookies of all sites. Also stops their service workers, whose late responses could set new ones. */
   clear(): Promise<void>;
   /** Reports changes made by sites, within about a second, but not those of the methods above. Returns its stop. */
   watch(listener: (change: CookieChange) => void): () => void;

@@ -46,6 +46,9 @@ export class CookieStore implements Cookies {
 
   clear(): Promise<void> {
     return this.#enqueue(async (page) => {
+      await page.send("ServiceWorker.enable");
+      await page.send("ServiceWorker.stopAllWorkers");
+      await page.send("ServiceWorker.disable");
       await page.send("Network.clearBrowserCookies");
       this.#snapshot &&= new Map();
     });

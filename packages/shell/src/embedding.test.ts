@@ -1,5 +1,5 @@
 // A web application that knows nothing of the shell: its cookies, nested pages and workers.
-import { once } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -19,7 +19,12 @@ const PAGE_HEADERS = {
   "Cross-Origin-Opener-Policy": "same-origin",
 };
 
-type Respond = (request: IncomingMessage) => { headers?: OutgoingHttpHeaders; body?: string };
+interface Answer {
+  headers?: OutgoingHttpHeaders;
+  body?: string;
+}
+
+type Respond = (request: IncomingMessage) => Answer | Promise<Answer>;
 
 let running: TestShell;
 let server: Server;
@@ -27,9 +32,9 @@ let server: Server;
 let pages: Record<string, Respond>;
 beforeAll(async () => {
   // All hosts are reached through this server, as their proxy.
-  server = createServer((request, response) => {
+  server = createServer(async (request, response) => {
     const { host, pathname } = new URL(request.url ?? "", "http://unknown");
-    const { headers, body = "" } = pages[host + pathname]?.(request) ?? {};
+    const { headers, body = "" } = (await pages[host + pathname]?.(request)) ?? {};
     response.writeHead(200, { "Content-Type": "text/html", ...headers }).end(body);
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
@@ -145,10 +150,32 @@ test("a site on the page's site keeps its cookies as in a window of its own", as
   expect(await running.shell.network.cookies.get(`${SITE}/api/`)).toEqual([]);
 });
 
+test("a service worker's late response cannot set a cookie that was cleared", async () => {
+  const requests = new EventEmitter<{ renew: [IncomingMessage] }>();
+  const renewal = once(requests, "renew") as Promise<[IncomingMessage]>;
+  pages = {
+    [`${APP}/worker.js`]: () => ({
+      headers: { "Content-Type": "text/javascript" },
+      body: `onmessage = (event) => event.waitUntil(fetch("/renew"))`,
+    }),
+    [`${APP}/renew`]: (request) => {
+      requests.emit("renew", request);
+      return new Promise(() => {});
+    },
+  };
+  const guest = await openGuest(`${SITE}/`);
+  await guest.run(`navigator.serviceWorker.register("/worker.js")
+    .then(() => navigator.serviceWorker.ready).then(({ active }) => active.postMessage(""))`);
+  const [{ socket }] = await renewal;
+  const requestEnded = once(socket, "close");
+  await running.shell.network.cookies.clear();
+  await requestEnded;
+});
+
 test("a nested page of another site cannot act with the site's cookies, a nested page of its own can", async () => {
   const received: Record<string, string | undefined> = {};
   const all = expect.stringMatching(/(?=.*id=1)(?=.*open=2)(?=.*desktop=3)/);
-  const record: Respond = ({ url = "", headers }) => {
+  const record = ({ url = "", headers }: IncomingMessage) => {
     received[new URL(url).pathname] = headers.cookie;
     return {};
   };

@@ -139,7 +139,13 @@ test.each<[string, string, unknown, string, WaitingReason?, exists?: boolean | "
   ["a submission that another user may not see", "kept", refusal(404), "max", "waitingForPermission"],
   ["a missing right", "kept", refusal(403), "eva", "waitingForPermission"],
   ["a conflict", "kept", refusal(409), "eva", "waitingForAcceptance"],
-  ["the end of the sign-in", "kept", refusal(401), "eva", "waitingForSignIn"],
+  [
+    "the end of the session, which may be renewed already",
+    "sent again",
+    refusal(401),
+    "eva",
+    "waitingForSignIn",
+  ],
   ["a picture that nobody can store", "refused", refusal(400, "IMAGE_INVALID"), "max"],
   ["a malformed request", "refused", refusal(400), "eva"],
   ["a photo that is too large", "refused", refusal(413), "eva"],
@@ -165,7 +171,7 @@ test.each<[string, string, unknown, string, WaitingReason?, exists?: boolean | "
   expect(readdirSync(photos)).toEqual(["a"]);
   expect(reportWaitingPhotos.mock.calls).toEqual([[new Map([[reason, 1]])]]);
 
-  // Only a server that could not respond is asked again without a new sign-in.
+  // What can pass without a new user or a restart is tried again.
   expect(vi.getTimerCount()).toBe(outcome === "sent again" ? 1 : 0);
   if (outcome === "sent again") vi.advanceTimersByTime(60_000);
   else void run.storeLeftovers();

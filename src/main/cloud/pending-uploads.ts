@@ -206,7 +206,7 @@ export class PendingUploads {
     return this.#lastPass;
   }
 
-  /** If photos still wait for the server or for free space, the next pass follows after the pause. */
+  /** If photos wait for something that can end without a new user or a restart, the next pass follows after the pause. */
   async #storeAll(pauseMs: number): Promise<void> {
     clearTimeout(this.#retry);
     this.#retry = undefined;
@@ -254,7 +254,8 @@ export class PendingUploads {
     }
     await this.#keepRefused(refused);
     report();
-    const retried: WaitingReason[] = ["waitingForServer", "waitingForSpace"];
+    // A slow upload can also end with 401 because its session was renewed meanwhile.
+    const retried: WaitingReason[] = ["waitingForServer", "waitingForSpace", "waitingForSignIn"];
     if (!unfinished().some(([, reason]) => retried.includes(reason))) return;
     const nextPass = () => void this.storeLeftovers(Math.min(2 * pauseMs, MAX_PAUSE_MS));
     this.#retry = setTimeout(nextPass, Math.max(pauseMs, retryAfterMs)).unref();

@@ -28,6 +28,8 @@ export function captureHandlers() {
     "capture:remove": async (request) => {
       const { camera, cloud } = requireServices();
       const { path, mayBeStored } = request ?? {};
+      // An upload that the page has requested may wait for measurements that are being saved, and begin only now.
+      if (mayBeStored) await camera.capture.sessions.changesMade();
       const remove = () => camera.capture.sessions.removeCapture(request);
       const result = await (path && mayBeStored ? cloud.pendingUploads.withdraw({ path }, remove) : remove());
       if (result.removed && path) await cloud.pendingUploads.remove({ path });

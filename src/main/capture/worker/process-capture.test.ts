@@ -2,6 +2,7 @@ import fs from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { encodeJpegFromBgra, imageCodec } from "@quillon/framekit";
+import sharp from "sharp";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { readExifCaptureMetadata } from "../metadata/exif-utils.ts";
 import type { CaptureCandidate, EncodedCaptureFrame, RawCaptureFrame } from "../photo/capture-frame.ts";
@@ -99,6 +100,19 @@ test("the camera's own JPEG keeps every byte of its picture", async () => {
   const { path } = await processCapture(job([{ frame, scoringFrame: sharpFrame, offsetMs: 0 }]), refuse);
   const picture = (jpeg: Uint8Array) => Buffer.from(jpeg).subarray(Buffer.from(jpeg).indexOf("ffda", "hex"));
   expect(picture(fs.readFileSync(path))).toEqual(picture(frame.data));
+});
+
+test("a camera's JPEG that a tag turns by a quarter is saved as it was seen, without the tag", async () => {
+  const { data } = await cameraJpeg();
+  const turned = await sharp(data).withMetadata({ orientation: 6 }).toBuffer();
+  const { width, height, pixels } = await imageCodec.decodeJpeg(turned);
+  const scoringFrame = { width, height, bytesPerRow: width * 4, pixelFormat: "bgra", data: pixels } as const;
+  const frame = { width, height, mimeType: "image/jpeg", data: turned };
+  const { path, metadata } = await processCapture(job([{ frame, scoringFrame, offsetMs: 0 }]), encode);
+  expect(metadata.dimension).toEqual({ width: 48, height: 64 });
+  const saved = await sharp(path).metadata();
+  expect(saved).toMatchObject({ width: 48, height: 64 });
+  expect(saved.orientation).toBeUndefined();
 });
 
 test("a mirrored photo is encoded from mirrored pixels, and a camera's JPEG is refused", async () => {

@@ -1,4 +1,4 @@
-import { mirrorRgba, rawFrameToRgba } from "@quillon/framekit";
+import { mirrorRgba, rawFrameToRgba, readJpegSize } from "@quillon/framekit";
 import type { BestMomentRecord, CaptureRecord } from "../../../shared/contract/index.ts";
 import { atomicWriteFileSync } from "../../foundation/atomic-file.ts";
 import { imageFileName } from "../../foundation/capture-paths.ts";
@@ -31,7 +31,8 @@ export async function processCapture(
     throw new Error("Invalid capture job payload");
 
   const { bestMoment, perceptualHash } = chooseCandidate(candidates, job.bestMomentEnabled);
-  const { frame } = candidates[bestMoment.selectedIndex]!;
+  const { frame: selected, scoringFrame } = candidates[bestMoment.selectedIndex]!;
+  const frame = isTurnedByTag(selected) ? scoringFrame : selected;
   const metadata = { ...job.payload, dimension: { width: frame.width, height: frame.height }, bestMoment };
   if (perceptualHash) metadata.perceptualHash = perceptualHash;
 
@@ -96,6 +97,14 @@ function chooseCandidate(
   } catch {
     return { bestMoment: outcome(0, null, "fallback") };
   }
+}
+
+/**
+ * Whether an orientation tag turns the camera's JPEG by a quarter. A photo's scale refers to the width in the JPEG's
+ * header, which is then the height of the picture that the user saw.
+ */
+function isTurnedByTag(frame: CaptureCandidate["frame"]): boolean {
+  return isEncodedFrame(frame) && (readJpegSize(frame.data)?.width ?? frame.width) !== frame.width;
 }
 
 /** The camera's own JPEG is saved unchanged: re-encoding would lose quality. */

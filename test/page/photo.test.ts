@@ -148,7 +148,7 @@ describe("a countdown", () => {
     await expect.poll(read).toMatchObject({ button: "Take Photo (F4/Space)", status, live: false });
   });
 
-  it("is cancelled by the same button, and by a dialog", async () => {
+  it("is cancelled by the same button, a dialog and the end of the session", async () => {
     const { page, read, asked } = await open();
     const cancelled = { button: "Take Photo (F4/Space)", status: "Photo capture cancelled." };
     await page.locator("#captureButton").click();
@@ -156,6 +156,11 @@ describe("a countdown", () => {
     await expect.poll(read).toMatchObject(cancelled);
     await page.locator("#captureButton").click();
     await page.keyboard.press("F1");
+    await page.clock.runFor(1000);
+    await expect.poll(read).toMatchObject(cancelled);
+    await page.keyboard.press("Escape");
+    await page.locator("#captureButton").click();
+    await page.locator("#closeSessionButton").dispatchEvent("click");
     await page.clock.runFor(1000);
     await expect.poll(read).toMatchObject(cancelled);
     await page.clock.runFor(5000);

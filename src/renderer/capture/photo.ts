@@ -45,10 +45,7 @@ const showCancelled = () => setCameraStatus(translate("photoCaptureCancelled"));
 const clearSecondsLeft = () => setStreamingStatus(state.lastStreamingStatus);
 
 function showSecondsLeft(): boolean {
-  if (!isCaptureScreenFree()) {
-    showCancelled();
-    return false;
-  }
+  if (!isCaptureScreenFree()) return false;
   const seconds = photoDelay.remainingSeconds;
   setCameraStatus(translateWithParams("takingPhotoIn", "", { seconds }));
   updateCaptureButtonState();
@@ -59,9 +56,7 @@ function showSecondsLeft(): boolean {
 export async function doCapture({ delaySeconds = Number(state.settings.captureDelaySeconds) } = {}) {
   if (!isCaptureScreenFree()) return;
   if (state.captureInFlight) {
-    if (!photoDelay.cancel()) return;
-    showCancelled();
-    updateCaptureButtonState();
+    photoDelay.cancel();
     return;
   }
   if (!mayTakePhoto()) {
@@ -71,7 +66,11 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
   state.captureInFlight = true;
   updateCaptureButtonState();
   try {
-    if (!(await photoDelay.run(delaySeconds, showSecondsLeft))) return;
+    // A change of session cancels the countdown, too.
+    if (!(await photoDelay.run(delaySeconds, showSecondsLeft))) {
+      showCancelled();
+      return;
+    }
     if (delaySeconds > 0) clearSecondsLeft();
     // During the countdown the user may have opened a dialog or a capture, or changed the camera.
     if (!isCaptureScreenFree() || isViewing()) showCancelled();
@@ -137,8 +136,8 @@ async function requestPhoto() {
 export async function doHardwareCapture() {
   if (!isCaptureScreenFree()) return;
   if (photoDelay.cancel()) {
-    clearSecondsLeft();
     await photoEnds();
+    clearSecondsLeft();
   }
   await doCapture({ delaySeconds: 0 });
 }

@@ -113,13 +113,15 @@ const changes: [string, () => void][] = [
   ["restarted", () => (camera.cameraSessionId += 1)],
   ["closed", () => (camera.selectedCamera = null)],
 ];
-test.each(changes)("a camera that is %s during the burst gives no photo", async (_, change) => {
-  clock.meanwhile = change;
-  await expect(photos.capturePhoto(request)).rejects.toThrow(
-    "The camera changed while the photo was being captured. Please retry.",
-  );
-  expect(jobs).toEqual([]);
-  expect(sessions.sessionInfo().sessionPath).toBe("");
+test.each(changes)("the photo of a camera that is %s during the burst shows the press", async (_, change) => {
+  camera.lastMagnificationPayload = JSON.stringify({ wholeWidthMillimeters: 1.47 });
+  clock.meanwhile = () => {
+    change();
+    camera.lastMagnificationPayload = null;
+  };
+  const { metadata } = await photos.capturePhoto(request);
+  expect(jobs[0]!.candidates).toHaveLength(1);
+  expect(metadata).toMatchObject({ deviceName: DEVICE.deviceName, wholeWidthMillimeters: 1.47 });
 });
 
 test("without a frame, the error says whether the camera is still connecting", async () => {

@@ -94,7 +94,6 @@ export class PhotoCapture {
         return photoMetadata(camera, { request, device, imageMirroring, savedControls, gscopeSample });
       }),
     ]);
-    if (!isSameCamera()) throw new Error(CAMERA_ERROR_TEXTS.appErrorPhotoCameraChanged);
     if (frames.length === 0)
       throw new Error(
         camera.firstPreviewFrameReceived

@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -113,6 +114,16 @@ test("photos that an older version left in the system's temporary folder are sto
   await run.storeLeftovers();
   expect(uploads()).toEqual([["a", "monday"]]);
   expect(existsSync(photo.path)).toBe(false);
+});
+
+test("a photo is stored after the user's profile was moved to another folder", async () => {
+  await newRun(CLOUD, "eva").add(writePhoto("a", "monday"));
+  const profile = `${storageDir}-moved`;
+  renameSync(storageDir, profile);
+  storageDir = profile;
+  await newRun(CLOUD, "eva").storeLeftovers();
+  expect(uploads()).toEqual([["a", "monday"]]);
+  expect(readdirSync(join(profile, "Vistrel_TemporaryCaptures"))).toEqual([]);
 });
 
 test("an unreadable journal or entry deletes no photo", async () => {

@@ -358,12 +358,12 @@ export class PendingUploads {
     return Boolean(databaseId && current && databaseId !== current);
   }
 
-  /** The name of a damaged entry still tells where its photo is. */
+  /** The entry's name still tells where its photo is if the entry is damaged, or if the user's profile was moved. */
   #read(entry: string): PendingPhoto & Account {
     const photo = readJsonFile(entry) as (PendingPhoto & Account) | undefined;
-    if (photo?.path) return photo;
-    const [path = ""] = filesIn(join(this.#photos, basename(entry, ".json")), ".jpeg");
-    return { id: path, path, fileName: basename(path), metadata: {} };
+    if (photo?.path && existsSync(photo.path)) return photo;
+    const [path = photo?.path ?? ""] = filesIn(join(this.#photos, basename(entry, ".json")), ".jpeg");
+    return { id: path, fileName: basename(path), metadata: {}, ...photo, path };
   }
 
   async #delete(entry: string, path: string): Promise<void> {

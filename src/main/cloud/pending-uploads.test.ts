@@ -94,6 +94,12 @@ test("a photo is sent only to the cloud that it was taken for", async () => {
   expect(uploads()).toEqual([["a", "monday"]]);
 });
 
+test("a photo reaches its record after the server has introduced https", async () => {
+  await newRun("http://api.clinic.test/", "eva").add(writePhoto("a", "monday"));
+  await newRun(CLOUD, "eva").storeLeftovers();
+  expect(uploads()).toEqual([["a", "monday"]]);
+});
+
 test("in local mode, a photo follows its submission into a restored database", async () => {
   await start({ databaseId: "lost" }).add(writePhoto("a", "monday"));
   // Another folder's database does not have the submission, which says nothing about the photo.

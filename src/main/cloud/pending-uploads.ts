@@ -350,7 +350,9 @@ export class PendingUploads {
   }
 
   #isOfOtherCloud({ remoteSubmissionId, apiURL }: PendingPhoto & Account): boolean {
-    return Boolean(remoteSubmissionId) && apiURL !== this.#options.account().apiURL;
+    // A server that introduces https keeps its records.
+    const known = [apiURL, apiURL?.replace(/^http:/, "https:")];
+    return Boolean(remoteSubmissionId) && !known.includes(this.#options.account().apiURL);
   }
 
   #isOfOtherDatabase({ databaseId }: Account): boolean {

@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DEVICE, type FakeCamera, fakeCamera, StillClock } from "../../../../test/fake-camera.ts";
 import { CAMERA_ERROR_TEXTS } from "../../../shared/camera-error-texts.ts";
@@ -145,19 +145,30 @@ test("a photo that cannot be saved is reported in a dialog and to the page, with
   const message =
     "The destination drive is full or its storage quota has been reached. Free some space and take the photo again.";
   await expect(photos.capturePhoto(request)).rejects.toMatchObject({ message, cause });
-  const { sessionPath, capturesCount } = sessions.sessionInfo();
-  expect(capturesCount).toBe(0);
+  expect(sessions.sessionInfo().captures).toEqual([]);
+  const folder = join(camera.root, "documents/Vistrel/Vistrel_Session_");
   expect(camera.boxes).toEqual([
     expect.objectContaining({
       title: "Photo Could Not Be Saved",
       message,
-      detail: `No photo was saved.\n\nSave location: ${sessionPath}`,
+      detail: expect.stringContaining(`No photo was saved.\n\nSave location: ${folder}`),
       buttons: ["OK"],
     }),
   ]);
   camera.mainWindow = null;
   await expect(photos.capturePhoto(request)).rejects.toThrow(message);
   expect(camera.boxes).toHaveLength(1);
+});
+
+test("after a first photo that could not be saved, the session begins in the folder that the user has chosen since", async () => {
+  const saveNow = save;
+  save = () => Promise.reject(new Error("ENOSPC: no space left on device"));
+  await expect(photos.capturePhoto(request)).rejects.toThrow("drive is full");
+  save = saveNow;
+  camera.settings.defaultSessionFolder = join(camera.root, "other drive");
+  mkdirSync(camera.settings.defaultSessionFolder);
+  const { sessionPath } = await photos.capturePhoto(request);
+  expect(dirname(sessionPath)).toBe(camera.settings.defaultSessionFolder);
 });
 
 test("a photo that cannot be protected against a crash counts as not saved", async () => {

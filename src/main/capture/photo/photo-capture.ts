@@ -144,7 +144,8 @@ export class PhotoCapture {
   ): Promise<CaptureRecord> {
     const { camera, sessions, jobs, notices } = this.#parts;
     const storageMode = requestedMode === "temporary" ? "temporary" : "session";
-    let outputDirectory = session.path;
+    const { path: pathBefore } = session;
+    let outputDirectory = pathBefore;
     try {
       outputDirectory =
         storageMode === "temporary"
@@ -164,6 +165,8 @@ export class PhotoCapture {
       await protect(capture);
       return capture;
     } catch (cause) {
+      // Otherwise a session whose first photo cannot be saved would ignore the folder that the user chooses instead.
+      session.path = pathBefore;
       throw await notices.notifyCaptureSaveFailure(cause, outputDirectory);
     }
   }

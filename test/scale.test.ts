@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import sharp from "sharp";
 import { expect, onTestFinished, test } from "vitest";
+import { injectExifIntoJpeg } from "../src/main/capture/metadata/exif-utils.ts";
 import { readScientificVideoMetadata } from "../src/main/capture/video/scientific-video-metadata.ts";
 import { startProgram } from "./program.ts";
 import { currentSession, readPhotoExif, SMALL_MICROSCOPE, takePhoto, waitForLivePicture } from "./steps.ts";
@@ -284,8 +285,14 @@ test("the dialog shows stored and picked images, and says when a profile does no
   await image(80).toFile(join(legacy, "old.jpg"));
   await image(120).toFile(join(home, "scan.tiff"));
   await image(160).resize(160, 90).toFile(join(home, "wide.png"));
+  const metadata = { timestamp: "2026-07-22T12:00:00.000Z", finger: "L2", fingerSector: "A" };
+  writeFileSync(
+    join(home, "zoomed.jpeg"),
+    injectExifIntoJpeg(await image(200).jpeg().toBuffer(), { ...metadata, digitalZoomStatus: 15 }, "1.0.0"),
+  );
 
-  const dialogs = [OK, { paths: [join(home, "scan.tiff")] }, { paths: [join(home, "wide.png")] }, OK];
+  const picked = ["scan.tiff", "zoomed.jpeg", "wide.png"].map((name) => ({ paths: [join(home, name)] }));
+  const dialogs = [OK, ...picked, OK];
   const { page, stop } = await startProgram({ home, dialogs, env: SMALL_MICROSCOPE, settings });
   onTestFinished(stop);
   const shownWidth = () => page.evaluate("document.getElementById('calibrationImage').naturalWidth");
@@ -296,6 +303,12 @@ test("the dialog shows stored and picked images, and says when a profile does no
   await expect.poll(shownWidth).toBe(80);
   await page.locator("#calibrationUseFileButton").click();
   await expect.poll(shownWidth).toBe(120);
+
+  await page.locator("#calibrationUseFileButton").click();
+  await expect
+    .poll(text(page, "#calibrationStatus"))
+    .toBe("Select a photo that this microscope took at its present magnification.");
+  expect(await shownWidth()).toBe(0);
 
   await page.locator("#calibrationUseFileButton").click();
   await expect.poll(shownWidth).toBe(160);

@@ -69,10 +69,10 @@ export class CalibrationImages {
   }
 }
 
-function readOptics(image: Uint8Array): Pick<PickedCalibrationImage, "focusPosition" | "magnification"> {
+function readOptics(image: Uint8Array): Omit<PickedCalibrationImage, "path"> {
   try {
-    const { focusPosition, magnification } = readExifCaptureMetadata(image);
-    return { focusPosition: normalizeFocusPosition(focusPosition), magnification };
+    const { focusPosition, magnification, digitalZoomStatus } = readExifCaptureMetadata(image);
+    return { focusPosition: normalizeFocusPosition(focusPosition), magnification, digitalZoomStatus };
   } catch {
     return {};
   }

@@ -58,12 +58,15 @@ const currentReading = () => (state.magnification?.automatic ? state.magnificati
 const isSameMagnification = (first?: number | null, second?: number | null) =>
   !first || !second || Math.abs(first / second - 1) < 0.01;
 
+const hasDigitalZoom = (digitalZoomStatus?: number | null) =>
+  (digitalZoomStatus ?? NO_DIGITAL_ZOOM) !== NO_DIGITAL_ZOOM;
+
 /** Whether a photo shows the same field of view as the live picture. Any other would give a wrong scale. */
 function matchesLivePicture({ metadata }: PageCapture): boolean {
   const { deviceId, magnification, digitalZoomStatus } = metadata;
   // The model is not enough: another microscope of this model can be at another magnification.
   if (deviceId !== currentSelectedCamera()?.deviceId) return false;
-  if ((digitalZoomStatus ?? NO_DIGITAL_ZOOM) !== NO_DIGITAL_ZOOM) return false;
+  if (hasDigitalZoom(digitalZoomStatus)) return false;
   return isSameMagnification(magnification, state.magnification?.magnification);
 }
 
@@ -109,10 +112,16 @@ function useCalibrationSelectedPhoto() {
 }
 
 async function useCalibrationImageFile() {
-  const { path, focusPosition, magnification } = unwrapResult(await OrbelleDesktopAPI.pickCalibrationImage());
+  const picked = unwrapResult(await OrbelleDesktopAPI.pickCalibrationImage());
+  const { path, focusPosition, magnification, digitalZoomStatus } = picked;
+  if (!path) setCalibrationStatus(translate("calibrationStatusNoFileSelected"));
+  else if (hasDigitalZoom(digitalZoomStatus)) {
+    // The picked file has already replaced the shown one.
+    discardImage();
+    warn("calibrationStatusSelectMatchingPhoto");
+  }
   // Without a reading, the number in a photo is that of a profile.
-  if (path) showImage({ path, focusPosition, magnification: currentReading() && magnification });
-  else setCalibrationStatus(translate("calibrationStatusNoFileSelected"));
+  else showImage({ path, focusPosition, magnification: currentReading() && magnification });
 }
 
 async function runInDialog(action: () => Promise<void>, busy: HTMLButtonElement[]) {

@@ -82,9 +82,10 @@ export interface CalibrationSaveRequest {
 
 export interface PickedCalibrationImage {
   path: string | null;
-  /** Both from the EXIF data of a photo that this program took. */
+  /** All from the EXIF data of a photo that this program took. */
   focusPosition?: number | null;
   magnification?: number | null;
+  digitalZoomStatus?: number | null;
 }
 
 export interface MicrotouchResult extends Partial<ControlReason> {

@@ -271,6 +271,23 @@ test("a guest can neither replace the page, nor load the application, nor close 
   expect(window.contents.address).toBe(PAGE);
 });
 
+test("a guest's dialog closes at once while the guest is hidden", async () => {
+  const { window, guest } = await openEmptyGuest();
+  await guest.load(`${site}/start`);
+  const show = (visibility: string) =>
+    evaluate(window, `document.querySelector("iframe").style.visibility = "${visibility}"`);
+  await show("hidden");
+  expect(await guest.run(`confirm("Stay signed in?")`)).toBe(false);
+
+  await show("visible");
+  const opened = once(sessionOf(window), "Page.javascriptDialogOpening");
+  const answer = guest.run(`confirm("Stay signed in?")`);
+  await opened;
+  await evaluate(window, "0");
+  sessionOf(window).post("Page.handleJavaScriptDialog", { accept: true });
+  expect(await answer).toBe(true);
+});
+
 test("malformed messages of a guest are dropped", async () => {
   const { guest } = await openEmptyGuest();
   await guest.load(`${site}/start`);

@@ -208,6 +208,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     session.on("Page.frameStoppedLoading", ({ frameId }) => leaving(frameId, ""));
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type === "beforeunload") session.post("Page.handleJavaScriptDialog", { accept: this.#mayLeave() });
+      else closeDialogOfHiddenGuest(session).catch(() => {});
     });
     session.on("Page.lifecycleEvent", (event) => {
       if (event.frameId === topFrameId) this.#lifecycle(session, event);
@@ -272,6 +273,15 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.contents.destroy();
     this.emit("closed");
   }
+}
+
+/** While a dialog is open, the whole page receives no keys, so a hidden guest would interrupt the user's work. */
+async function closeDialogOfHiddenGuest(session: ProtocolSession): Promise<void> {
+  const isShown = "(frame) => frame.checkVisibility({ visibilityProperty: true })";
+  const { result } = await session.send("Runtime.evaluate", {
+    expression: `[...document.querySelectorAll("iframe")].some(${isShown})`,
+  });
+  if (result.value === false) session.post("Page.handleJavaScriptDialog", { accept: false });
 }
 
 /** Converts `#rrggbb` to the DevTools protocol's colour type. */

@@ -401,4 +401,16 @@ describe("an upload", () => {
     await eva.submissions.deleteSubmissionImage({ ...target, imageId });
     expect((await eva.submissions.getSubmission(target)).images).toEqual([]);
   });
+
+  test.each([
+    ["the API is down", /./],
+    ["only deletions are refused", /^DELETE/],
+  ])("does not count as deleted after a gateway's 404, when %s", async (_, requests) => {
+    const { target, upload } = await setUp("B");
+    const { imageId } = await upload();
+    cloud.faults.inject(requests, { status: 404 }, Number.POSITIVE_INFINITY);
+    await expect(eva.submissions.deleteSubmissionImage({ ...target, imageId })).rejects.toThrow("404");
+    cloud.faults.reset();
+    expect((await eva.submissions.getSubmission(target)).images).toHaveLength(1);
+  });
 });

@@ -172,8 +172,11 @@ export class Submissions {
     try {
       await this.#api.send(path, { method: "DELETE", organizationId: request.organizationId });
     } catch (error) {
-      // The image is already gone, for example after an attempt whose response was lost.
       if (!hasHttpStatus(error, 404)) throw error;
+      // The image can be gone, for example after an attempt whose response was lost. But the API also responds with 404
+      // to a user without access, and a gateway does while the API is down.
+      const { images } = await this.getSubmission(request);
+      if (images.some((image) => image.imageId === imageId)) throw error;
     }
     return { deleted: true, submissionId, imageId };
   }

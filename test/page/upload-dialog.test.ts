@@ -126,6 +126,21 @@ describe("the destination", () => {
     expect((await shown()).slice(0, 2)).toEqual(["Klinik am Park", "--- No patient ---"]);
   });
 
+  it("needs a new patient or a new name when the patient was renamed on another computer", async () => {
+    const { page, pick, shown, settled, cloud, name, primary } = await openDialog();
+    await pick("Patient", "P-0417");
+    await name.fill("Second visit");
+    cloud.patients[1]!.id = "P-0471";
+    for (let i = 0; i < 2; i++) {
+      await page.getByRole("button", { name: "Refresh", exact: true }).click();
+      await settled();
+      expect([(await shown())[1], await name.inputValue()]).toEqual(["--- No patient ---", ""]);
+    }
+    expect(await primary.isDisabled()).toBe(true);
+    await pick("Patient", "P-0471");
+    expect(await primary.isEnabled()).toBe(true);
+  });
+
   it("stays without a project when a new patient makes the lists load again", async () => {
     const { pick, create, status, shown } = await openDialog({ answers: { createPatient: { id: "!12" } } });
     await pick("Project", "No project");

@@ -8,7 +8,10 @@ export const dialogState = {
   uploadDialogBusy: false,
   /** URL of the submission that received the photos; set from the end of an upload until the dialog closes. */
   completedUploadUrl: null as string | null,
-  /** The ID of a new patient who has not been created yet, offered again until the dialog closes. Null if there is none. */
+  /**
+   * The ID of a new patient who has not been created yet, offered again until the dialog closes. Empty if the chosen
+   * patient is no longer listed. Null if there is none.
+   */
   requestedPatientId: null as string | null,
   /** Stays set when an interrupted upload could not be shown, until Refresh succeeds or the dialog closes. */
   uploadDialogOpening: false,

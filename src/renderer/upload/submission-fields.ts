@@ -28,7 +28,7 @@ const nameFromPatient = () => patientToSubmissionName(selectedPatient(), current
 
 /**
  * Empty when the organization has a name rule, which the dated default would most likely break. Also empty before a new
- * examination and after a refused patient ID: without a name, one click cannot go on without the patient.
+ * examination and while the wanted patient is missing: without a name, one click cannot go on without the patient.
  */
 function fallbackSubmissionName(): string {
   if (isStartCaptureDialogMode() || dialogState.requestedPatientId !== null) return "";

@@ -17,6 +17,7 @@ import {
   dialogState,
   isDestinationLocked,
   selectedOrganizationId,
+  selectedPatient,
 } from "./dialog-state.ts";
 import { clearFolderTree, refreshFoldersForSelectedProject } from "./folder-tree.ts";
 import {
@@ -78,6 +79,11 @@ function showWorkspace(workspace: CloudBootstrapResult) {
   if (chosen.organizationId !== selectedOrganizationId || areListsOfAnotherUser()) chosen.patientId = "";
   Object.assign(chosen, { userEmail: currentUserEmail(), organizationId: selectedOrganizationId });
   renderPatientSelect(chosen.patientId);
+  if (chosen.patientId && !selectedPatient()) {
+    // Another computer has renamed or deleted the patient.
+    dialogState.requestedPatientId = "";
+    dom.submissionNameInput.value = "";
+  }
   renderProjectSelect(initialProjectId(rememberedProjectId(selectedOrganizationId)));
   dialogState.cloudMetadataReady = true;
 }

@@ -401,6 +401,21 @@ describe("creating", () => {
     expect(await primary.isEnabled()).toBe(true);
   });
 
+  it("a patient happens once, however long the Enter key is held", async () => {
+    const { page, status, asked } = await openDialog({ answers: { createPatient: { id: "!12" } } });
+    const entry = page.locator("#textPromptInput");
+    await page.getByRole("button", { name: "New Patient" }).focus();
+    for (let repeats = 0; repeats < 3; repeats++) await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
+    expect(await entry.isVisible()).toBe(true);
+    await entry.fill("x1");
+    await page.keyboard.down("Enter");
+    await expect.poll(status).toBe("Patient created");
+    await page.locator("#createPatientButton:focus").waitFor();
+    await page.keyboard.down("Enter");
+    expect([await entry.isVisible(), asked("createPatient").length]).toEqual([false, 1]);
+  });
+
   it("a patient changes nothing in the next dialog when the response is late", async () => {
     const creation = held<never>();
     const { page, create, status, asked, settled } = await openDialog({

@@ -27,7 +27,7 @@ import { registerUploadEvents } from "../upload/events.ts";
 import { registerPhotoViewerEvents } from "../viewer/input.ts";
 import { registerDoubleClickEvents } from "./double-click.ts";
 import { registerFocusEvents } from "./focus.ts";
-import { handleAppCommand, handleCaptureShortcutKeyDown } from "./keyboard.ts";
+import { handleAppCommand, handleCaptureShortcutKeyDown, ignoreHeldEnter } from "./keyboard.ts";
 import { relabelPage } from "./language.ts";
 import { registerUnhandledErrorEvents } from "./unhandled-errors.ts";
 
@@ -73,6 +73,7 @@ function registerMainProcessEvents() {
 export function registerEvents() {
   registerUnhandledErrorEvents();
   registerDoubleClickEvents();
+  addEventListener("keydown", ignoreHeldEnter, true);
   registerFocusEvents();
   registerBrandEvents();
   registerDialogEvents();

@@ -73,6 +73,16 @@ const POSITION_KEYS: Readonly<Record<string, () => void>> = {
 };
 
 /**
+ * A held Enter key acts once. Its repeats would press each control that receives the focus next: after the ID of a new
+ * patient, they would create further patients, and the photos would go to the last one.
+ */
+export function ignoreHeldEnter(event: KeyboardEvent) {
+  if (event.key !== "Enter" || !event.repeat || event.target instanceof HTMLTextAreaElement) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+/**
  * Handles keys on the capture screen, including those sent by foot pedals and hand switches. The first matching rule
  * wins. Key repeat is ignored for the pedal chord and for user-defined shortcuts.
  */

@@ -531,6 +531,24 @@ describe("the upload", () => {
     expect(await page.locator("#cloudModeRoot").isVisible()).toBe(true);
   });
 
+  it("sends no further photos to a server that does not respond, until Retry", async () => {
+    const sent = new Set<string>();
+    const uploadSubmissionImage = ({ captureId = "" }: ImageUploadRequest) => {
+      sent.add(captureId);
+      throw failure("Silent", { code: "ETIMEDOUT", retryable: true, retryAfterMs: 0 });
+    };
+    const { page, primary, status, answers } = await openDialog({
+      captures: photos(5),
+      answers: { uploadSubmissionImage },
+    });
+    await primary.click();
+    await page.locator("#uploadStatus:focus").waitFor();
+    expect([await status(), ...sent]).toEqual([expect.stringContaining(": 5 image(s)"), "p1", "p2", "p3"]);
+    answers.uploadSubmissionImage = { imageId: "image" };
+    await page.locator("#uploadRetryButton").click();
+    await page.locator("#cloudModeRoot").waitFor();
+  });
+
   it("selects no text on a double click, except in a message", async () => {
     const uploadSubmissionImage = () => Promise.reject(new Error("Refused"));
     const { page, primary } = await openDialog({ answers: { uploadSubmissionImage } });

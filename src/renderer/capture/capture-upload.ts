@@ -19,6 +19,9 @@ export const uploadDestination = (
   remoteSubmissionName: safeString(name),
 });
 
+/** Whether the server did not respond in time. Each further photo would wait as long. */
+export const isTimeout = (error: unknown) => Object(error).code === "ETIMEDOUT";
+
 /** Makes one attempt and marks the record as uploaded. Throws when the attempt fails. */
 export async function uploadCapture(capture: PageCapture) {
   const { imageId } = unwrapResult(

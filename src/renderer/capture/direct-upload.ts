@@ -7,7 +7,7 @@ import { translate } from "../core/translate.ts";
 import { sleep } from "../core/utilities.ts";
 import { explainMeasurementAfterUpload } from "../viewer/measurement-editing.ts";
 import { updateCaptureButtonState } from "./capture-controls.ts";
-import { uploadCapture } from "./capture-upload.ts";
+import { isTimeout, uploadCapture } from "./capture-upload.ts";
 import { renderCaptures } from "./gallery.ts";
 import { advanceFingerSector } from "./navigation.ts";
 import { refreshSelectors, renderPosition } from "./selectors.ts";
@@ -27,8 +27,6 @@ let queueTail: Promise<unknown> = Promise.resolve();
 let holdUp: Promise<unknown> = Promise.resolve();
 const waiting = new Set<PageCapture>();
 const withdrawn = new Set<PageCapture>();
-
-const isTimeout = (error: unknown) => Object(error).code === "ETIMEDOUT";
 
 function renderUploadState() {
   renderCaptures();

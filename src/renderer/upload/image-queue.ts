@@ -1,6 +1,6 @@
 // Uploads the photos of a session folder into a new submission, several at a time and with retries.
 import { uploadRetryDelayMilliseconds } from "../../shared/upload-retry-policy.ts";
-import { capturePosition, uploadCapture } from "../capture/capture-upload.ts";
+import { capturePosition, isTimeout, uploadCapture } from "../capture/capture-upload.ts";
 import { captureIsVideo } from "../capture/captured-media.ts";
 import { renderCaptures } from "../capture/gallery.ts";
 import { mapFriendlyApiError } from "../core/errors.ts";
@@ -26,15 +26,21 @@ async function uploadInitialCaptureWithRetries(capture: PageCapture) {
   }
 }
 
-/** Never rejects: each capture ends as "uploaded", or as "failed" with an `uploadError`. */
+/**
+ * Never rejects: each capture ends as "uploaded", or as "failed" with an `uploadError`. The dialog is locked meanwhile.
+ * If the retries of a photo end with a timeout, the photos that are still waiting are not sent.
+ */
 export async function uploadInitialCaptures(captures: readonly PageCapture[]) {
   const waiting = captures.values();
   let done = 0;
+  let timeout: unknown;
   const work = async () => {
     for (const capture of waiting) {
       Object.assign(capture, { uploadStatus: "uploading", uploadError: null });
       renderCaptures();
-      await uploadInitialCaptureWithRetries(capture).catch((error) => {
+      const upload = timeout ? Promise.reject(timeout) : uploadInitialCaptureWithRetries(capture);
+      await upload.catch((error) => {
+        if (isTimeout(error)) timeout = error;
         Object.assign(capture, { uploadStatus: "failed", uploadError: mapFriendlyApiError(error) });
       });
       renderCaptures();

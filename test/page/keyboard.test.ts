@@ -44,14 +44,18 @@ describe("the keyboard", () => {
     expect(photos()).toBe(7);
   });
 
-  it("takes one photo while a pedal's chord is held", async () => {
-    const { page } = opened;
-    await page.keyboard.down("Control");
-    await page.keyboard.down("Alt");
-    for (let press = 0; press < 3; press += 1) await page.keyboard.down("c");
-    await opened.settled();
-    expect(photos()).toBe(1);
-  });
+  it.each([[["Control", "Alt", "c"]], [["F4"]], [["Space"]]])(
+    "takes one photo while a pedal holds %j",
+    async (keys) => {
+      const { page } = opened;
+      for (const key of keys) await page.keyboard.down(key);
+      await expect.poll(photos).toBe(1);
+      await page.locator("#captureButton:enabled").waitFor();
+      await page.keyboard.down(keys.at(-1)!);
+      await opened.settled();
+      expect(photos()).toBe(1);
+    },
+  );
 
   it("moves between sectors and fingers with built-in and custom shortcuts", async () => {
     const { page } = opened;

@@ -1,4 +1,3 @@
-import { photoDelay } from "../capture/countdown.ts";
 import {
   goToNextFinger,
   goToNextSector,
@@ -84,7 +83,7 @@ export function ignoreHeldEnter(event: KeyboardEvent) {
 
 /**
  * Handles keys on the capture screen, including those sent by foot pedals and hand switches. The first matching rule
- * wins. Key repeat is ignored for the pedal chord and for user-defined shortcuts.
+ * wins. Key repeat only moves between positions and images.
  */
 export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   if (event.defaultPrevented || consumeHandsFreeShortcutRecording(event)) return;
@@ -141,8 +140,8 @@ export async function handleCaptureShortcutKeyDown(event: KeyboardEvent) {
   }
   if (isSpace(event) || isKey(event, "F4", "F10", "F11", "F12")) {
     event.preventDefault();
-    // Key repeat from a held pedal must not cancel the countdown that the first press started.
-    if (!(event.repeat && photoDelay.pending)) await doCapture();
+    // Each further photo from a held pedal would be filed under the next position.
+    if (!event.repeat) await doCapture();
   }
 }
 

@@ -260,3 +260,17 @@ test("G-Scope actions run one at a time, and a refusal is shown", async () => {
   expect(await page.locator("#gscopeFocusPosition").inputValue()).toBe("100");
   expect(asked("triggerGScopeAutoFocus")).toEqual([]);
 });
+
+test.each(["F4", "Space", "Control+Alt+c"])(
+  "the pedal's %s takes a photo from the G-Scope's focus field",
+  async (key) => {
+    const { page, asked } = await open("GSCOPE", {
+      getGScopeControlState: GSCOPE,
+      setGScopeFocusPosition: { ok: true, state: GSCOPE },
+    });
+    await page.locator("#gscopeFocusPosition").fill("120");
+    await page.keyboard.press(key);
+    await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
+    expect(asked("setGScopeFocusPosition")).toEqual([{ position: 120 }]);
+  },
+);

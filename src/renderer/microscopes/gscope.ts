@@ -140,8 +140,8 @@ export function registerGScopeControlEvents() {
     void runGScopeUiAction(() => OrbelleDesktopAPI.setGScopeLedState({ enabled }));
   });
   dom.gscopeFocusPosition.addEventListener("change", sendFocusPosition);
-  // A focused input would take the pedal's key and stop following the device.
-  dom.gscopeFocusPosition.addEventListener("keydown", ({ key }) => {
-    if (key === "Enter") dom.gscopeFocusPosition.blur();
+  // A focused input would stop following the device and take the pedal's keys, which mean nothing to a number.
+  dom.gscopeFocusPosition.addEventListener("keydown", ({ key, ctrlKey, altKey }) => {
+    if (/^(?:Enter| |F\d+)$/.test(key) || (ctrlKey && altKey)) dom.gscopeFocusPosition.blur();
   });
 }

@@ -174,6 +174,9 @@ describe.each(KINDS)("$name", (kind) => {
       end();
       await expect.poll(messages("ready")).toEqual([`Streaming from ${name}`]);
       await waitForLivePicture(page);
+      await expect
+        .poll(() => page.locator("#cameraStatus").textContent())
+        .toContain("Recording ended early: Camera disconnected");
     },
   );
 });

@@ -6,4 +6,5 @@ export const CAMERA_ERROR_TEXTS = {
   appErrorPhotoFrameUnreadable: "Could not read the latest camera frame. Please retry.",
   appErrorPhotoStillConnecting: "The camera is still connecting. Wait for the live image before capturing.",
   appErrorVideoNoPreview: "Select a camera and wait for the live preview before recording",
+  cameraStatusDisconnected: "Camera disconnected or stopped responding. Please reconnect the camera.",
 };

@@ -94,6 +94,9 @@ export interface WifiMicroscope {
 }
 
 export interface CameraRecorder {
-  /** Finalizes a running or unpublished recording while the camera is still open. Never throws. */
-  stopVideoRecordingForCameraShutdown(): void;
+  /**
+   * Finalizes a running or unpublished recording while the camera is still open. Never throws. The user is told the
+   * reason, which is needed if the live picture returns by itself.
+   */
+  stopVideoRecordingForCameraShutdown(reason?: string): void;
 }

@@ -1,4 +1,5 @@
 import type { FrameRead } from "@quillon/framekit";
+import { CAMERA_ERROR_TEXTS } from "../../shared/camera-error-texts.ts";
 import type { CameraDescriptor } from "../../shared/contract/camera.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { captureSentryException } from "../foundation/sentry-service.ts";
@@ -246,7 +247,7 @@ export class FrameLoop {
     });
     events.emitCameraStatus(
       "fatal",
-      "Camera disconnected or stopped responding. Please reconnect the camera.",
+      CAMERA_ERROR_TEXTS.cameraStatusDisconnected,
       true,
       camera,
       "cameraStatusDisconnected",

@@ -1,4 +1,5 @@
 import type { WifiCameraEvent, WifiCameraState } from "@quillon/framekit/wifi";
+import { CAMERA_ERROR_TEXTS } from "../../shared/camera-error-texts.ts";
 import type { CameraDescriptor } from "../../shared/contract/camera.ts";
 import type { CameraCore } from "../camera/camera-core.ts";
 import type { CameraQuality, CameraRecorder, CameraScale } from "../camera/collaborators.ts";
@@ -93,7 +94,7 @@ export class WifiSession {
   recoverWifiCamera(message: string): void {
     const { events, firstFrame, transport } = this.#core;
     // A recording never spans a reconnect.
-    this.#peers.recorder.stopVideoRecordingForCameraShutdown();
+    this.#peers.recorder.stopVideoRecordingForCameraShutdown(CAMERA_ERROR_TEXTS.cameraStatusDisconnected);
     firstFrame.armFirstFrameTimeout();
     transport.forgetHeldFrames();
     this.#peers.scale.refreshMagnification();

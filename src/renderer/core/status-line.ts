@@ -70,10 +70,10 @@ export function setStreamingStatus(text: string) {
 export function failureStatus() {
   let shown = "";
   return {
-    show(text: string) {
+    show(text: string, tone: Tone = "error") {
       shown = text;
       latestFailure = text;
-      setCameraStatus(text, "error");
+      setCameraStatus(text, tone);
     },
     /** Call after a success. Clears the error if the status line still shows it. */
     end() {

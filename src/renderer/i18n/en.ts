@@ -81,7 +81,6 @@ export const I18N_EN = {
   cameraStatusFirstFrameTimeout:
     "Could not get a video stream after 30 seconds. Close other camera apps and reconnect the device.",
   cameraStatusRecovering: "Temporary camera read failure; retrying...",
-  cameraStatusDisconnected: "Camera disconnected or stopped responding. Please reconnect the camera.",
   cameraUnknownDevice: "Unknown camera",
   cameraOptionNoCameras: "No cameras detected",
   cameraStatusNoUsableNative: "No usable cameras from native backend.",

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { CameraFrameInfo } from "@quillon/framekit";
+import { CAMERA_ERROR_TEXTS } from "../../../shared/camera-error-texts.ts";
 import type { CameraFormat } from "../../../shared/contract/camera.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import type { CameraCore } from "../camera-core.ts";
@@ -124,7 +125,7 @@ export class CameraStart extends EventEmitter<{ recovering: [] }> {
       "cameraStatusRecovering",
     );
     log.warn("Starting runtime camera recovery through BGRA", details);
-    this.#needs.recorder.stopVideoRecordingForCameraShutdown();
+    this.#needs.recorder.stopVideoRecordingForCameraShutdown(CAMERA_ERROR_TEXTS.cameraStatusDisconnected);
     let result: number;
     try {
       result = this.applyCameraFormat(open.selectedFormat, {

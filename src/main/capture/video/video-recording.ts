@@ -158,16 +158,17 @@ export class VideoRecording {
   }
 
   /** Call before closing the camera. Never throws, so a failed recording cannot keep the camera open. */
-  stopVideoRecordingForCameraShutdown(): void {
-    this.#stopOrLog("camera shutdown");
+  stopVideoRecordingForCameraShutdown(reason?: string): void {
+    this.#stopOrLog("camera shutdown", reason);
   }
 
   stopVideoRecordingForSessionChange(): void {
     this.#stopOrLog("session change");
   }
 
-  #stopOrLog(occasion: string): void {
+  #stopOrLog(occasion: string, reason?: string): void {
     try {
+      this.#endRecording(false, reason);
       if (this.#active || this.#nativeVideoRecordingStatus().recording) this.#completeRecording();
     } catch (error) {
       log.error(`Video recording stop failed during ${occasion}`, describeError(error));

@@ -120,15 +120,31 @@ test("frames around B-frames have ascending times", async () => {
   expect(frames()).toEqual(times.slice(0, frames().length));
 });
 
+const slice = Buffer.from(KEY.bytes).lastIndexOf("00000165", undefined, "hex");
+const BROKEN = { ...KEY, bytes: Uint8Array.from(KEY.bytes).fill(0xff, slice + 4) };
+
 test("the first decoder failure asks for a reset, and the second is an error", async () => {
   const { received, decode } = await openDecoder();
-  const slice = Buffer.from(KEY.bytes).lastIndexOf("00000165", undefined, "hex");
-  const broken = { ...KEY, bytes: Uint8Array.from(KEY.bytes).fill(0xff, slice + 4) };
-  await decode(broken);
+  await decode(BROKEN);
   await expect.poll(() => received("reset")).toHaveLength(1);
   expect(received("error")).toEqual([]);
-  await decode(broken);
+  await decode(BROKEN);
   await expect.poll(() => received("error")).toMatchObject([{ message: "Wi-Fi H.264 decoder failed" }]);
+});
+
+test("damaged units of a stream that was decoded before cost no more than their frames", async () => {
+  const { port, received, decode } = await openDecoder();
+  await decode(KEY);
+  await expect.poll(() => received("frame")).toHaveLength(1);
+  port.post({ channel: "camera:wifi-decoder-output-ack" });
+  for (const resets of [1, 2]) {
+    await decode(BROKEN);
+    await expect.poll(() => received("reset")).toHaveLength(resets);
+  }
+  expect(await decode({ ...UNITS[1]!, keyFrame: true })).toBe(false);
+  expect(await decode(KEY)).toBe(true);
+  await expect.poll(() => received("frame")).toHaveLength(2);
+  expect(received("error")).toEqual([]);
 });
 
 test("the page has no bridge and cannot read the program's files", async () => {

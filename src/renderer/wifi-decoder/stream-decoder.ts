@@ -20,6 +20,8 @@ export class StreamDecoder {
   #times: number[] = [];
   #needsKey = true;
   #softwareFallback = false;
+  /** The system can decode this stream, so any further failure is a damaged unit's. The next key frame ends it. */
+  #hasDecoded = false;
   #recording = false;
 
   constructor(send: (message: WifiDecoderMessage) => void) {
@@ -45,7 +47,8 @@ export class StreamDecoder {
     } catch (error) {
       this.#needsKey = true;
       this.#send({ type: "ack", accepted: false });
-      this.#send({ type: "error", message: (error as Error)?.message || "Wi-Fi video decoder failed" });
+      if (!this.#hasDecoded)
+        this.#send({ type: "error", message: (error as Error)?.message || "Wi-Fi video decoder failed" });
     }
   }
 
@@ -90,7 +93,10 @@ export class StreamDecoder {
     };
     if (!(await VideoDecoder.isConfigSupported(config)).supported) throw new Error(UNAVAILABLE);
     this.#decoder = new VideoDecoder({
-      output: (frame) => this.#output.add(this.#withAscendingTime(frame), this.#recording),
+      output: (frame) => {
+        this.#hasDecoded = true;
+        this.#output.add(this.#withAscendingTime(frame), this.#recording);
+      },
       error: () => this.#decoderFailed(),
     });
     this.#decoder.configure(config);
@@ -110,9 +116,8 @@ export class StreamDecoder {
   /** Some systems advertise hardware decoding but reject a camera's profile or size, so software gets one try. */
   #decoderFailed(): void {
     this.#needsKey = true;
-    this.#send(
-      this.#softwareFallback ? { type: "error", message: "Wi-Fi H.264 decoder failed" } : { type: "reset" },
-    );
+    const cannotDecode = this.#softwareFallback && !this.#hasDecoded;
+    this.#send(cannotDecode ? { type: "error", message: "Wi-Fi H.264 decoder failed" } : { type: "reset" });
     this.#softwareFallback = true;
   }
 }

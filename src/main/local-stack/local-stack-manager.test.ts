@@ -155,6 +155,18 @@ test("a damaged or malicious archive is refused and changes nothing", async () =
   expect(onCrash).not.toHaveBeenCalled();
 });
 
+test("the API stores nothing while a restore reads the archive, which would replace it", async () => {
+  await start();
+  const { addSubmission } = await api();
+  const { check } = DatabaseRestore.prototype;
+  vi.spyOn(DatabaseRestore.prototype, "check").mockImplementationOnce(async function (this, path) {
+    await expect(addSubmission("Wednesday", [])).rejects.toThrow("fetch failed");
+    await check.call(this, path);
+  });
+  await expect(stack.restoreDatabase(withBytes(() => Buffer.alloc(9)))).rejects.toThrow("damaged");
+  expect(await storedPhotos()).toEqual(current);
+});
+
 function asSuperuser(database: string, ...statements: string[]): void {
   execFileSync(
     "resources/local/postgres/bin/postgres",

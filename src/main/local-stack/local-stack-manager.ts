@@ -281,9 +281,10 @@ export class LocalStackManager {
     acceptedFunctions: string[],
   ): Promise<void> {
     const restore = new DatabaseRestore(postgres, this.storageDataDir);
-    await restore.check(archive);
+    // Before the check, which reads the whole archive: a photo stored meanwhile would be replaced with the database.
     await this.#api?.stop();
     try {
+      await restore.check(archive);
       await restore.stage(archive, acceptedFunctions);
       await restore.swap();
       // The API refuses a database that a newer version wrote; the previous state then comes back.

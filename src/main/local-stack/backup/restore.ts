@@ -63,7 +63,7 @@ export class DatabaseRestore {
     this.#previousFiles = join(this.#staging, "previous-files");
   }
 
-  /** Refuses a damaged archive or a full disk before anything is stopped or written. */
+  /** Refuses a damaged archive or a full disk before anything is written. */
   async check(archive: string): Promise<void> {
     this.#postgres.requireTools("psql", "dropdb", "createdb", "pg_restore");
     await this.#requireFreeSpace((await verifyArchive(archive)) + DATABASE_RESERVE_BYTES);

@@ -1,7 +1,7 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { CaptureRecord } from "../../src/shared/contract/index.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
-import { camera, closeBrowser } from "./open-page.ts";
+import { bootstrap, camera, closeBrowser, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
 
@@ -192,6 +192,34 @@ describe("a countdown", () => {
     await emit("onCameraStatus", { ...trigger, state: "stopped", message: "Stopped" });
     for (let second = 0; second < 3; second += 1) await page.clock.runFor(1000);
     await expect.poll(read).toMatchObject({ status: "No active camera to capture" });
+    expect(asked("capturePhoto")).toEqual([]);
+  });
+
+  it("takes no photo with the camera that replaces a lost Wi-Fi microscope", async () => {
+    const wifi = { ...camera, source: "wifi" as const, key: "wifi", deviceId: "wifi" };
+    const { page, emit, read, asked } = await openMicroscopePage({
+      answers: {
+        bootstrap: {
+          ...bootstrap,
+          cameras: [wifi, camera],
+          settings: { ...settings, captureDelaySeconds: 3, includeWifiCameras: true },
+        },
+        selectCamera: ({ key }) => ({
+          camera: key === "wifi" ? wifi : camera,
+          format: camera.formats[0],
+          startResult: 0,
+          sessionId: key === "wifi" ? 1 : 2,
+        }),
+      },
+    });
+    await emit("onCameraStatus", { cameraKey: "wifi", sessionId: 1, state: "ready", message: "" });
+    await page.keyboard.press("F4");
+    await expect.poll(read).toMatchObject({ button: "Cancel photo (3)" });
+    await emit("onWifiCamerasDiscovered", { cameras: [], activeCameraKey: null, stoppedCameraKey: "wifi" });
+    await expect.poll(() => asked("selectCamera")).toHaveLength(2);
+    await emit("onCameraStatus", { ...trigger, sessionId: 2, state: "ready", message: "" });
+    for (let second = 0; second < 3; second += 1) await page.clock.runFor(1000);
+    await expect.poll(read).toMatchObject({ button: "Take Photo (F4/Space)" });
     expect(asked("capturePhoto")).toEqual([]);
   });
 });

@@ -1,7 +1,7 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { VideoRecordingStartOptions, VideoRecordingStatus } from "../../src/shared/contract/index.ts";
 import { capture, openMicroscopePage } from "./microscope-page.ts";
-import { type Answers, closeBrowser } from "./open-page.ts";
+import { type Answers, bootstrap, camera, closeBrowser, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
 
@@ -144,6 +144,23 @@ describe("the record button", () => {
     await settled();
     expect(asked("startVideoRecording")).toEqual([]);
     expect(await button.isEnabled()).toBe(true);
+  });
+
+  it("starts no recording with a camera that was opened during the countdown", async () => {
+    const cameras = [camera, { ...camera, key: "other" }];
+    const { page, button, label, asked } = await openRecorder(
+      {},
+      {},
+      {
+        bootstrap: { ...bootstrap, cameras, settings: { ...settings, videoRecordingDelaySeconds: 3 } },
+      },
+    );
+    await button.click();
+    await expect.poll(label).toBe("Cancel start (3)");
+    await page.locator("#cameraSelect").selectOption("other");
+    for (let second = 0; second < 3; second += 1) await page.clock.runFor(1000);
+    await expect.poll(label).toBe("Record Video");
+    expect(asked("startVideoRecording")).toEqual([]);
   });
 
   it("warns when a recording's metadata was not saved", async () => {

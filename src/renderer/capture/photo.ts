@@ -63,6 +63,7 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
     updateCaptureButtonState();
     return;
   }
+  const { selectedCameraKey } = state;
   state.captureInFlight = true;
   updateCaptureButtonState();
   try {
@@ -72,8 +73,9 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
       return;
     }
     if (delaySeconds > 0) clearSecondsLeft();
-    // During the countdown the user may have opened a dialog or a capture, or changed the camera.
-    if (!isCaptureScreenFree() || isViewing()) showCancelled();
+    // During the countdown the user may have opened a dialog or a capture, or another camera may have been opened.
+    const isSameCamera = state.selectedCameraKey === selectedCameraKey;
+    if (!isSameCamera || !isCaptureScreenFree() || isViewing()) showCancelled();
     else if (mayTakePhoto()) {
       await requestPhoto();
       failure.end();

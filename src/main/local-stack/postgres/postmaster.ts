@@ -33,7 +33,7 @@ function isPostgresOn(dataDir: string, pid: number): boolean {
     }
     const [program = "", ...args] = readFileSync(`/proc/${pid}/cmdline`, "utf8").split("\0");
     // The server works in its data folder. The command line still names the old path of a folder that was moved.
-    const folders = [`/proc/${pid}/cwd`, args[args.indexOf("-D") + 1] ?? ""];
+    const folders = [`/proc/${pid}/cwd`, args[args.lastIndexOf("-D") + 1] ?? ""];
     return basename(program) === "postgres" && folders.some((folder) => isSameFolder(folder, dataDir));
   } catch {
     return false;

@@ -1,5 +1,7 @@
 // Bundles the program into dist/: the main process with its threads and child processes, and the page.
 // A file named *.worker.ts or *.process.ts runs beside the main process and becomes a bundle of its own.
+import { spawnSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -11,7 +13,7 @@ import { buildPage } from "./build-page.mjs";
 import { buildWebApp } from "./build-web-app.mjs";
 import { writeDependencyNotices } from "./dependency-notices.mjs";
 import { removeOldChunks } from "./old-chunks.mjs";
-import { hasLocalModePackages, root, whileLocked } from "./prepare.mjs";
+import { BUILT, hasLocalModePackages, root, whileLocked } from "./prepare.mjs";
 import { external } from "./runtime-packages.mjs";
 
 async function besideMain() {
@@ -64,10 +66,12 @@ export function buildAll() {
     const dist = join(root, "dist");
     await buildModels(root, join(root, "build/generated-resources/models"));
     if (hasLocalModePackages()) await buildLocalMode(dist);
-    // Built last: install-and-build.mjs takes the date of main.js as the date of a complete build.
     const files = await buildProgram(dist);
     removeOldChunks(dist, files);
     writeDependencyNotices(dist, join(dist, "page"));
+    // Otherwise a power cut soon after the build would leave empty files, which the next start would run.
+    spawnSync("sync", ["--file-system", dist]);
+    writeFileSync(BUILT, "");
   });
 }
 

@@ -1,7 +1,7 @@
 // Loads the bundler only for a build, so this module can be imported before anything is installed.
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { INSTALLED_LOCK, install, root, whileLocked } from "./prepare.mjs";
+import { BUILT, INSTALLED_LOCK, install, root, whileLocked } from "./prepare.mjs";
 
 function newestChange(folder) {
   let newest = 0;
@@ -13,13 +13,12 @@ function newestChange(folder) {
 }
 
 function isBuilt() {
-  const built = join(root, "dist/main.js");
   const changes = [
     ...["src", "packages", "scripts"].map(newestChange),
     // The program's version, and the installed libraries, which also decide whether local mode is built.
     ...[join(root, "package.json"), INSTALLED_LOCK].map((file) => statSync(file).mtimeMs),
   ];
-  return existsSync(built) && statSync(built).mtimeMs > Math.max(...changes);
+  return existsSync(BUILT) && statSync(BUILT).mtimeMs > Math.max(...changes);
 }
 
 /** Prepares a start. Builds only when something is newer than the last build, so that a second start is immediate. */

@@ -67,6 +67,9 @@ const PURPOSES = {
   tests: { system: tests, npm: NPM_SCOPES.development },
 };
 
+/** Written when a development build is complete. */
+export const BUILT = join(root, "dist/complete");
+
 /** A copy of the lock file, written when an installation is complete. */
 export const INSTALLED_LOCK = join(root, "node_modules/.installed-package-lock.json");
 

@@ -1,8 +1,18 @@
-import { spawn } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test, vi } from "vitest";
 
@@ -45,4 +55,31 @@ test("commands of one checkout install in turn, also after one of them was kille
   for (const { output } of others) expect(await output).toMatch(/^Waiting for another Vistrel command/);
   // The killed command's npm, and one more, because nobody knows whether the first was complete.
   expect(readFileSync(join(checkout, "log"), "utf8")).toBe("installed\ninstalled\n");
+});
+
+test("a build outlasts a power cut that follows it", ({ skip }) => {
+  const folder = mkdtempSync(join(tmpdir(), "vistrel-power-cut-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [disk, diskAfterwards, checkout] = ["disk", "afterwards", "checkout"].map((name) =>
+    join(folder, name),
+  ) as [string, string, string];
+  const mount = (image: string) => spawnSync("mount", ["-o", "loop", image, checkout]).status;
+  mkdirSync(checkout);
+  writeFileSync(disk, "");
+  truncateSync(disk, 256 * 1024 * 1024);
+  const formatted = spawnSync("mkfs.ext4", ["-q", disk]).status === 0;
+  // Only the superuser of a Linux system may do this, and not in every container.
+  skip(!formatted || mount(disk) !== 0);
+  onTestFinished(() => void execFileSync("umount", [checkout]));
+  for (const name of ["package.json", "packages", "resources", "scripts", "src", "tsconfig.base.json"])
+    cpSync(name, join(checkout, name), { recursive: true });
+  symlinkSync(resolve("node_modules"), join(checkout, "node_modules"));
+
+  execFileSync(process.execPath, [join(checkout, "scripts/build.mjs")]);
+  const built = readFileSync(join(checkout, "dist/main.js"));
+  // What has not reached the disk by now is lost.
+  cpSync(disk, diskAfterwards);
+  execFileSync("umount", [checkout]);
+  expect(mount(diskAfterwards)).toBe(0);
+  expect(readFileSync(join(checkout, "dist/main.js")).equals(built)).toBe(true);
 });

@@ -1,5 +1,5 @@
 // npm run package -- [--config FILE] [--output FOLDER]: builds a copy that runs without the checkout.
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import { install, root, whileLocked } from "./prepare.mjs";
@@ -25,11 +25,15 @@ try {
   const output = values.output ? userPath(values.output) : join(root, "build", name);
   await whileLocked(async () => {
     // Only the default folder is replaced: one that the user names may hold other files.
-    if (!values.output) rmSync(output, { recursive: true, force: true });
-    if (existsSync(output)) throw new Error(`${output} already exists.`);
+    if (values.output && existsSync(output)) throw new Error(`${output} already exists.`);
     await install(isLocal ? "localPackaging" : "packaging");
     const { buildPackage } = await import("./build-package.mjs");
-    await buildPackage(output, config);
+    // The previous copy stays until the new one is complete.
+    const unfinished = `${output}.unfinished`;
+    rmSync(unfinished, { recursive: true, force: true });
+    await buildPackage(unfinished, config);
+    rmSync(output, { recursive: true, force: true });
+    renameSync(unfinished, output);
   });
   console.log(`Packaged into ${output}`);
 } catch (error) {

@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test, vi } from "vitest";
 
@@ -55,6 +55,24 @@ test("commands of one checkout install in turn, also after one of them was kille
   for (const { output } of others) expect(await output).toMatch(/^Waiting for another Vistrel command/);
   // The killed command's npm, and one more, because nobody knows whether the first was complete.
   expect(readFileSync(join(checkout, "log"), "utf8")).toBe("installed\ninstalled\n");
+});
+
+test("packaging that fails keeps the copy that it would replace", async () => {
+  const checkout = mkdtempSync(join(tmpdir(), "vistrel-install-"));
+  onTestFinished(() => rmSync(checkout, { recursive: true }));
+  cpSync("scripts", join(checkout, "scripts"), { recursive: true });
+  writeFileSync(join(checkout, "package-lock.json"), "{}");
+  const launcher = join(checkout, "build/vistrel/vistrel");
+  mkdirSync(dirname(launcher), { recursive: true });
+  writeFileSync(launcher, "");
+  // Without a network, npm cannot install what an update needs.
+  mkdirSync(join(checkout, "bin"));
+  writeFileSync(join(checkout, "bin/npm"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+
+  const env = { PATH: `${join(checkout, "bin")}:${process.env.PATH}` };
+  const { status } = spawnSync(process.execPath, [join(checkout, "scripts/package.mjs")], { env });
+  expect(status).toBe(1);
+  expect(existsSync(launcher)).toBe(true);
 });
 
 test("a build outlasts a power cut that follows it", ({ skip }) => {

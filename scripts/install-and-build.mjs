@@ -3,11 +3,14 @@ import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { BUILT, INSTALLED_LOCK, install, root, whileLocked } from "./prepare.mjs";
 
+/** By the time of the change in this checkout: a file from an archive can be dated before the last build. */
+const changedAt = (file) => statSync(file).ctimeMs;
+
 function newestChange(folder) {
   let newest = 0;
   for (const entry of readdirSync(join(root, folder), { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;
-    newest = Math.max(newest, statSync(join(entry.parentPath, entry.name)).mtimeMs);
+    newest = Math.max(newest, changedAt(join(entry.parentPath, entry.name)));
   }
   return newest;
 }
@@ -16,7 +19,7 @@ function isBuilt() {
   const changes = [
     ...["src", "packages", "scripts"].map(newestChange),
     // The program's version, and the installed libraries, which also decide whether local mode is built.
-    ...[join(root, "package.json"), INSTALLED_LOCK].map((file) => statSync(file).mtimeMs),
+    ...[join(root, "package.json"), INSTALLED_LOCK].map(changedAt),
   ];
   return existsSync(BUILT) && statSync(BUILT).mtimeMs > Math.max(...changes);
 }

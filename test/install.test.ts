@@ -9,6 +9,7 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -55,6 +56,38 @@ test("commands of one checkout install in turn, also after one of them was kille
   for (const { output } of others) expect(await output).toMatch(/^Waiting for another Vistrel command/);
   // The killed command's npm, and one more, because nobody knows whether the first was complete.
   expect(readFileSync(join(checkout, "log"), "utf8")).toBe("installed\ninstalled\n");
+});
+
+test("a start builds what has arrived since the last build, whatever its date", () => {
+  const checkout = mkdtempSync(join(tmpdir(), "vistrel-install-"));
+  onTestFinished(() => rmSync(checkout, { recursive: true }));
+  const files = {
+    "package.json": '{ "type": "module" }',
+    "package-lock.json": "{}",
+    "node_modules/.installed-package-lock.json": "{}",
+    "node_modules/esbuild/index.js": "exports.stop = () => {};",
+    "packages/shell.ts": "",
+    "src/main.ts": "",
+    "dist/main.js": "",
+    "scripts/build.mjs": `import { writeFileSync } from "node:fs";
+      import { BUILT } from "./prepare.mjs";
+      export function buildAll() { writeFileSync(BUILT, ""); console.log("built"); }`,
+    "start.js": `import { installAndBuild } from "./scripts/install-and-build.mjs";
+      await installAndBuild("packaging");`,
+  };
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(checkout, name)), { recursive: true });
+    writeFileSync(join(checkout, name), content);
+  }
+  for (const name of ["install-and-build.mjs", "prepare.mjs"])
+    cpSync(join("scripts", name), join(checkout, "scripts", name));
+  const start = () => execFileSync(process.execPath, [join(checkout, "start.js")], { encoding: "utf8" });
+
+  expect([start(), start()]).toEqual(["built\n", ""]);
+  // An archive of a release gives its files the date of the release.
+  writeFileSync(join(checkout, "src/main.ts"), "update");
+  utimesSync(join(checkout, "src/main.ts"), 0, 0);
+  expect([start(), start()]).toEqual(["built\n", ""]);
 });
 
 test("packaging that fails keeps the copy that it would replace", async () => {

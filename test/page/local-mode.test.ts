@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { afterAll, expect, test } from "vitest";
 import { type Answers, bootstrap, closeBrowser, type OpenPage, openPage, settings } from "./open-page.ts";
 
@@ -80,21 +81,21 @@ test("a refused setup stays open, and closing the dialog quits", async () => {
   await expect.poll(() => payloadsOf(opened, "quitApp")).toHaveLength(1);
 });
 
+const outcomesIn = (page: Page) => async (button: string, text: string) => {
+  await page.click(`#localDatabase${button}Button`);
+  await expect.poll(() => page.textContent("#localDatabaseStatus")).toBe(text);
+};
+
 test("the database section reports each outcome, and only a completed restore restarts", async () => {
   const opened = await openLocalPage({
     backupLocalDatabase: { ok: true, filePath: "/backups/a.tar.gz" },
     restoreLocalDatabase: { ok: false },
-    chooseLocalDatabaseDataDir: { ok: true, dataDir: "/data/new", restartRequired: true },
   });
   const { page, answers } = opened;
-  const outcomeOf = async (button: string, text: string) => {
-    await page.click(`#localDatabase${button}Button`);
-    await expect.poll(() => page.textContent("#localDatabaseStatus")).toBe(text);
-  };
+  const outcomeOf = outcomesIn(page);
   await page.click("#openSettingsButton");
   expect(await page.textContent("#localDatabaseFolderPath")).toBe("/data/old");
   await outcomeOf("Backup", "Backup completed: /backups/a.tar.gz");
-  await outcomeOf("ChangeFolder", "Storage folder saved: /data/new. Restart the app to use it.");
   await outcomeOf("Restore", "Cancelled.");
   answers.restoreLocalDatabase = () => Promise.reject(new Error("Damaged"));
   await outcomeOf("Restore", "Local database operation failed: Damaged");
@@ -102,4 +103,22 @@ test("the database section reports each outcome, and only a completed restore re
   answers.restoreLocalDatabase = { ok: true };
   await outcomeOf("Restore", "Restore completed. App will now restart.");
   await expect.poll(() => payloadsOf(opened, "restartApp")).toHaveLength(1);
+});
+
+test("after a change of the storage folder, no archive replaces the records in the previous one", async () => {
+  const opened = await openLocalPage({
+    restoreLocalDatabase: { ok: false },
+    chooseLocalDatabaseDataDir: { ok: true, dataDir: "/data/new", restartRequired: true },
+  });
+  const { page, answers } = opened;
+  const outcomeOf = outcomesIn(page);
+  await page.click("#openSettingsButton");
+  const saved = "Storage folder saved: /data/new. Restart the app to use it.";
+  await outcomeOf("ChangeFolder", saved);
+  await outcomeOf("Restore", `Local database operation failed: ${saved}`);
+  expect(payloadsOf(opened, "restoreLocalDatabase")).toEqual([]);
+
+  answers.chooseLocalDatabaseDataDir = { ok: true, dataDir: "/data/old", restartRequired: false };
+  await outcomeOf("ChangeFolder", "Storage folder is already set to: /data/old");
+  await outcomeOf("Restore", "Cancelled.");
 });

@@ -7,6 +7,8 @@ import { safeString } from "../core/utilities.ts";
 
 /** True during a backup or restore, which outlasts the dialog if the user closes it. */
 let busy = false;
+/** The storage folder of the next start, if the user has chosen another one. */
+let nextFolder = "";
 
 function renderButtons() {
   const disabled = busy || !state.localRuntime?.enabled;
@@ -60,6 +62,9 @@ function backupLocalDatabaseFromUi() {
 
 function restoreLocalDatabaseFromUi() {
   return runMaintenance(translate("localDatabaseRestoreRunning"), async () => {
+    // The user expects the archive in the chosen folder, but it would replace the records in the current one.
+    if (nextFolder)
+      throw new Error(translateWithParams("localDatabaseFolderUpdated", "", { path: nextFolder }));
     if (!unwrapResult(await OrbelleDesktopAPI.restoreLocalDatabase()).ok) return undefined;
     void OrbelleDesktopAPI.restartApp();
     return translate("localDatabaseRestoreCompleted");
@@ -76,6 +81,7 @@ async function changeLocalDatabaseFolderFromUi() {
     const path = safeString(dataDir);
     if (state.config && path) state.config.localStorageDataDir = path;
     renderFolder(path);
+    nextFolder = restartRequired ? path : "";
     const key = restartRequired ? "localDatabaseFolderUpdated" : "localDatabaseFolderUnchanged";
     return translateWithParams(key, "", { path });
   });

@@ -7,13 +7,11 @@ import {
   mkdtempSync,
   readFileSync,
   rmSync,
-  symlinkSync,
-  truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join, resolve } from "node:path";
+import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test, vi } from "vitest";
 
@@ -58,7 +56,7 @@ test("commands of one checkout install in turn, also after one of them was kille
   expect(readFileSync(join(checkout, "log"), "utf8")).toBe("installed\ninstalled\n");
 });
 
-test("a start builds what has arrived since the last build, whatever its date", () => {
+test("a start repeats an incomplete build, and builds what has arrived since, whatever its date", () => {
   const checkout = mkdtempSync(join(tmpdir(), "vistrel-install-"));
   onTestFinished(() => rmSync(checkout, { recursive: true }));
   const files = {
@@ -68,12 +66,13 @@ test("a start builds what has arrived since the last build, whatever its date", 
     "node_modules/esbuild/index.js": "exports.stop = () => {};",
     "packages/shell.ts": "",
     "src/main.ts": "",
-    "dist/main.js": "",
     "scripts/build.mjs": `import { writeFileSync } from "node:fs";
       import { BUILT } from "./prepare.mjs";
       export function buildAll() { writeFileSync(BUILT, ""); console.log("built"); }`,
     "start.js": `import { installAndBuild } from "./scripts/install-and-build.mjs";
       await installAndBuild("packaging");`,
+    // A power cut can leave empty files that look new.
+    "dist/main.js": "",
   };
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(join(checkout, name)), { recursive: true });
@@ -106,31 +105,4 @@ test("packaging that fails keeps the copy that it would replace", async () => {
   const { status } = spawnSync(process.execPath, [join(checkout, "scripts/package.mjs")], { env });
   expect(status).toBe(1);
   expect(existsSync(launcher)).toBe(true);
-});
-
-test("a build outlasts a power cut that follows it", ({ skip }) => {
-  const folder = mkdtempSync(join(tmpdir(), "vistrel-power-cut-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const [disk, diskAfterwards, checkout] = ["disk", "afterwards", "checkout"].map((name) =>
-    join(folder, name),
-  ) as [string, string, string];
-  const mount = (image: string) => spawnSync("mount", ["-o", "loop", image, checkout]).status;
-  mkdirSync(checkout);
-  writeFileSync(disk, "");
-  truncateSync(disk, 256 * 1024 * 1024);
-  const formatted = spawnSync("mkfs.ext4", ["-q", disk]).status === 0;
-  // Only the superuser of a Linux system may do this, and not in every container.
-  skip(!formatted || mount(disk) !== 0);
-  onTestFinished(() => void execFileSync("umount", [checkout]));
-  for (const name of ["package.json", "packages", "resources", "scripts", "src", "tsconfig.base.json"])
-    cpSync(name, join(checkout, name), { recursive: true });
-  symlinkSync(resolve("node_modules"), join(checkout, "node_modules"));
-
-  execFileSync(process.execPath, [join(checkout, "scripts/build.mjs")]);
-  const built = readFileSync(join(checkout, "dist/main.js"));
-  // What has not reached the disk by now is lost.
-  cpSync(disk, diskAfterwards);
-  execFileSync("umount", [checkout]);
-  expect(mount(diskAfterwards)).toBe(0);
-  expect(readFileSync(join(checkout, "dist/main.js")).equals(built)).toBe(true);
 });

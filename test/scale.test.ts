@@ -132,6 +132,9 @@ test("every display and capture follows the microscope's magnification, focus, r
   await expect.poll(text(page, "#gscopeDeviceInfo")).toBe("FW 1.6.8 · 1.339375 µm/px");
   expect(await photoWidth(page)).toBeCloseTo(1.339375 * 1.28, 3);
   await expect.poll(scaleBarWidth(page)).toBeCloseTo(1.339375 * 1.28, 3);
+  simulate({ magnification: 97.8 });
+  for (const label of ["Dino-Lite", "Smart G-Scope"]) await select(page, "#cameraSelect", { label });
+  expect(await photoWidth(page)).toBeCloseTo(1.339375 * 1.28, 3);
 
   simulate({ magnification: 97.8 }, { zoom: 15 });
   expect(await photoWidth(page)).toBeNull();

@@ -120,19 +120,27 @@ function dinoLite(sdk: FamilySdk): DinoLiteCalls {
 function gscope(sdk: FamilySdk): GScopeCalls {
   /** Replaces the script's focus position once the program has moved the lens. */
   const movedFocus = new Map<SdkDevice, number>();
+  /** The same for the status word, which does not follow a written position. */
+  const reportedFocus = new Map<SdkDevice, number>();
   let ledOn = true;
   const device = () => {
     if (!sdk.selected) throw new Error("No Smart G-Scope is connected");
     return sdk.selected;
   };
   const focus = () => movedFocus.get(device()) ?? device().script.gscope.focus;
-  const moveFocus = async (position: number) => {
+  const writeFocus = async (position: number) => {
     movedFocus.set(device(), Math.min(255, Math.max(1, position)));
     return true;
   };
+  const moveFocus = async (position: number) => {
+    await writeFocus(position);
+    reportedFocus.set(device(), focus());
+    return true;
+  };
   const status = () => {
-    const { zoom, mode } = device().script.gscope;
-    return device().activeEvent("status")?.value ?? (zoom << 24) | (mode << 16) | focus();
+    const { zoom, mode, focus: scriptFocus } = device().script.gscope;
+    const reported = reportedFocus.get(device()) ?? scriptFocus;
+    return device().activeEvent("status")?.value ?? (zoom << 24) | (mode << 16) | reported;
   };
   const pixelInfo = () => {
     const { width, height } = device().frameSize;
@@ -175,7 +183,7 @@ function gscope(sdk: FamilySdk): GScopeCalls {
     gscopeGetPixelSizeInfo: pixelInfo,
     gscopeGetLensGroupInfo: lensInfo,
     gscopeGetLedState: () => Number(ledOn),
-    gscopeSetFocusPositionAsync: moveFocus,
+    gscopeSetFocusPositionAsync: writeFocus,
     gscopeStepFocusAsync: async (direction) => moveFocus(focus() + (direction === "far" ? 1 : -1)),
     gscopeTriggerAutoFocusAsync: () => moveFocus(SHARPEST_FOCUS),
     async gscopeSetLedStateAsync(enabled) {

@@ -72,6 +72,16 @@ test("after a manual focus write the read-back counts, until the status word's f
   expect(focus()).toBe(80);
 });
 
+test("a manual focus position still counts when the microscope is opened again, but for no other one", async () => {
+  const { scope } = await bind({ status: statusWord(1, 60) });
+  const focus = () => scope.readGScopeControlState().focusPosition;
+  await scope.setGScopeFocusPosition(110);
+  await scope.bind({ ...DEVICE, connectionId: "other" });
+  expect(focus()).toBe(60);
+  await scope.bind(DEVICE);
+  expect(focus()).toBe(110);
+});
+
 test("a status read that fails at a manual focus write does not bring the old focus back", async () => {
   const { scope, readings } = await bind({ status: -1 });
   await scope.setGScopeFocusPosition(110);

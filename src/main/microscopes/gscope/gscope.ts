@@ -47,11 +47,14 @@ interface Action {
 export class GScope {
   readonly sdk: VendorSdk;
   #info = NO_DEVICE;
+  /** The `connectionId` of the latest microscope. */
+  #connection: string | undefined;
   /**
    * The status word does not follow a manual focus write, so the UVC read-back is the true position until the
-   * status word's focus changes. `statusFocus` is its first readable value after the write.
+   * status word's focus changes, also after another resolution or camera was selected. `statusFocus` is its first
+   * readable value after the write.
    */
-  #readBackPeriod: { statusFocus?: number } | null = null;
+  readonly #readBackPeriods = new Map<string | undefined, { statusFocus?: number }>();
   readonly #native: GScopeCalls;
 
   constructor(native: GScopeCalls) {
@@ -61,7 +64,7 @@ export class GScope {
 
   /** Returns a warning, or null. Outdated firmware gives a warning although the device is bound. */
   async bind(camera: CameraDescriptor): Promise<VendorTextKey | null> {
-    this.#readBackPeriod = null;
+    this.#connection = camera.connectionId;
     const failure = await this.sdk.bind(camera);
     if (failure) return BIND_WARNINGS[failure];
     this.#info = this.#readDeviceInfo();
@@ -103,13 +106,14 @@ export class GScope {
   async setGScopeFocusPosition(requested: unknown): Promise<GScopeControlResult> {
     const position = normalizeFocusPosition(requested);
     if (position === null) return this.#result("gscopeFocusPositionInvalid");
+    const connection = this.#connection;
     return this.#run({
       needs: "focusSupported",
       unsupported: "gscopeFocusControlUnavailable",
       rejected: "gscopeFocusPositionRejected",
       send: () => this.#native.gscopeSetFocusPositionAsync?.(position),
       onAccepted: () => {
-        this.#readBackPeriod = {};
+        this.#readBackPeriods.set(connection, {});
       },
     });
   }
@@ -149,11 +153,13 @@ export class GScope {
   #sample(size: FrameSize | null): Partial<GScopeTelemetry> {
     const sample = this.#readTelemetry(size);
     const status = decodeScopeStatus(sample.status);
-    if (status && this.#readBackPeriod) {
-      this.#readBackPeriod.statusFocus ??= status.focus;
-      if (this.#readBackPeriod.statusFocus !== status.focus) this.#readBackPeriod = null;
+    const period = this.#readBackPeriods.get(this.#connection);
+    if (status && period) {
+      period.statusFocus ??= status.focus;
+      if (period.statusFocus !== status.focus) this.#readBackPeriods.delete(this.#connection);
     }
-    if (!this.#readBackPeriod || typeof sample.focusPosition === "number") return sample;
+    if (!this.#readBackPeriods.has(this.#connection) || typeof sample.focusPosition === "number")
+      return sample;
     // A failed read-back leaves the focus unknown: the stale value would give a wrong scale.
     return { ...sample, focusPosition: readSdk(() => this.#native.gscopeGetFocusPosition?.()) ?? -1 };
   }

@@ -175,7 +175,9 @@ describe("the destination", () => {
     await expect.poll(status).toBe("Upload failed: Expired");
     await primary.click();
     await expect.poll(async () => (await shown())[1]).toBe("--- No patient ---");
-    expect(asked("createSubmission")).toHaveLength(1);
+    await settled();
+    // Another click must not file the photos without the patient.
+    expect([asked("createSubmission").length, await primary.isDisabled()]).toEqual([1, true]);
   });
 
   it("drops late responses of another organization, another project and a closed dialog", async () => {

@@ -45,6 +45,7 @@ export function areListsOfAnotherUser(): boolean {
 /** For the next examination. */
 export function forgetPatient() {
   chosen.patientId = "";
+  dialogState.requestedPatientId = null;
   renderPatientSelect();
 }
 
@@ -76,11 +77,11 @@ function showWorkspace(workspace: CloudBootstrapResult) {
   Object.assign(state.cloud, { organizations, patients, projects, userPermissions, selectedOrganizationId });
   renderOrganizationSelect(selectedOrganizationId);
   // For another organization, or in another user's private workspace, the same patient id is another person.
-  if (chosen.organizationId !== selectedOrganizationId || areListsOfAnotherUser()) chosen.patientId = "";
+  const isOther = chosen.organizationId !== selectedOrganizationId || areListsOfAnotherUser();
   Object.assign(chosen, { userEmail: currentUserEmail(), organizationId: selectedOrganizationId });
-  renderPatientSelect(chosen.patientId);
+  renderPatientSelect(isOther ? "" : chosen.patientId);
   if (chosen.patientId && !selectedPatient()) {
-    // Another computer has renamed or deleted the patient.
+    // Another user has signed in, or another computer has renamed or deleted the patient.
     dialogState.requestedPatientId = "";
     dom.submissionNameInput.value = "";
   }
@@ -99,6 +100,8 @@ export async function loadCloudBootstrap(
   const isLate = cloudBootstrapGeneration.begin();
   dialogState.cloudBootstrapLoading = true;
   clearUploadMetadata();
+  // The user has chosen another organization, and thus no patient yet.
+  if (persistOrganization) chosen.patientId = "";
   refreshUploadAvailability();
   setUploadStatus(translate("loadingLabel"));
   try {

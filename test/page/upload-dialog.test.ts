@@ -265,6 +265,19 @@ describe("the destination", () => {
     expect((await shown())[2]).toBe("Archive");
   });
 
+  it("stays when the user keeps the session that a request of the web application would close", async () => {
+    const { page, pick, shown, emit, settled, answers, stored } = await openDialog();
+    await pick("Organization", "Study");
+    await page.keyboard.press("Escape");
+    answers.getSettings = { ...stored(), uploadLastOrganizationId: "clinic" };
+    answers.showConfirmDialog = false;
+    await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "clinic" });
+    await settled();
+    await page.locator("#openUploadDialogButton").click();
+    await settled();
+    expect((await shown())[0]).toBe("Study");
+  });
+
   it("cannot be used after a failed load, until Refresh succeeds", async () => {
     const cloudFolders = () => Promise.reject(failure("Down", { httpStatus: 403 }));
     const { page, status, primary, answers, settled } = await openDialog({ answers: { cloudFolders } });

@@ -1,5 +1,6 @@
 // The web application asks the program to take photos for a new or an existing capillaroscopy.
 import type {
+  AppSettings,
   CreateCapillaroscopyWithCameraRequest,
   LoadCapillaroscopyWithCameraRequest,
   SubmissionDetails,
@@ -11,6 +12,7 @@ import { setUiMode } from "../cloud/ui-mode.ts";
 import { navigateWebviewToBridgePage } from "../cloud/web-view.ts";
 import { imageUrlFromRemote } from "../core/addresses.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { saveSettingsPatch } from "../core/settings.ts";
 import { ALL_SECTORS, activeUiMode, FINGERS, state } from "../core/state.ts";
 import { setCameraStatus, type Tone } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
@@ -43,8 +45,25 @@ export async function closeRecordAfterSignOut(source: string) {
   if (state.activeCaptureSubmission) await endCapillaroscopy(() => void setUiMode("cloud"));
 }
 
+/** The main process has replaced these settings by those of the request. */
+const DESTINATION_SETTINGS = [
+  "uploadLastOrganizationId",
+  "uploadLastProjectId",
+  "uploadLastFolderId",
+  "uploadPreferredProjectByOrganization",
+  "uploadPreferredFolderByProject",
+] as const;
+
+/** Asks before the session closes. If it stays open, its photos keep their upload destination. */
+async function mayLeaveSession(previous: AppSettings): Promise<boolean> {
+  if (await mayCloseSession()) return true;
+  await saveSettingsPatch(Object.fromEntries(DESTINATION_SETTINGS.map((key) => [key, previous[key]])));
+  return false;
+}
+
 export async function handleCreateCapillaroscopyRequest(request: CreateCapillaroscopyWithCameraRequest) {
   const isDropped = beginRequest();
+  const previousSettings = state.settings;
   // The main process has stored the request's organization, project and folder as the last upload destination.
   const settings = await OrbelleDesktopAPI.getSettings().catch(() => null);
   if (settings?.ok) state.settings = unwrapResult(settings);
@@ -55,7 +74,7 @@ export async function handleCreateCapillaroscopyRequest(request: CreateCapillaro
     return;
   }
   await whileCapturingIsPaused(async () => {
-    if (!(await mayCloseSession()) || isDropped()) return;
+    if (!(await mayLeaveSession(previousSettings)) || isDropped()) return;
     await replaceSession();
     void setUiMode("capture");
   });
@@ -92,6 +111,7 @@ function selectRequestedPosition({ finger, fingerSector }: LoadCapillaroscopyWit
 
 export async function handleLoadCapillaroscopyRequest(request: LoadCapillaroscopyWithCameraRequest) {
   const isDropped = beginRequest();
+  const previousSettings = state.settings;
   const organizationId = safeString(request.organizationId) || null;
   const submissionId = safeString(request.submissionId);
   const response = await OrbelleDesktopAPI.getSubmission({ organizationId, submissionId });
@@ -99,7 +119,7 @@ export async function handleLoadCapillaroscopyRequest(request: LoadCapillaroscop
   const submission = { ...unwrapResult(response), id: submissionId };
   const problem = await resolveImageUrls(submission, organizationId);
   await whileCapturingIsPaused(async () => {
-    if (isDropped() || !(await mayCloseSession()) || isDropped()) return;
+    if (isDropped() || !(await mayLeaveSession(previousSettings)) || isDropped()) return;
     await replaceSession({ submission, organizationId });
     selectRequestedPosition(request);
     navigateWebviewToBridgePage();

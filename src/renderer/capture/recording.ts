@@ -18,6 +18,8 @@ import { reloadSession } from "./session-reload.ts";
 
 const STATUS_INTERVAL_MS = 1000;
 
+const failure = failureStatus();
+
 /** Lists the finished recording and reports its problems, if any. */
 async function refreshAfterVideoStop({ error, metadataSaved }: VideoRecordingStatus) {
   try {
@@ -26,9 +28,9 @@ async function refreshAfterVideoStop({ error, metadataSaved }: VideoRecordingSta
       error && translateWithParams("videoRecordingEndedEarly", "", { error: mapFriendlyApiError(error) }),
       metadataSaved === false && translate("videoRecordingMetadataNotSaved"),
     ].filter(Boolean);
-    if (problems.length > 0) failureStatus().show(problems.join(" "), "warning");
-  } catch (failure) {
-    setCameraStatus((failure as Error).message, "warning");
+    if (problems.length > 0) failure.show(problems.join(" "), "warning");
+  } catch (reloadError) {
+    setCameraStatus((reloadError as Error).message, "warning");
   }
 }
 

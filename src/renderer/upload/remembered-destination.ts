@@ -1,4 +1,5 @@
 // The user's last choices of organization, project and folder, stored in the settings.
+import type { AppSettings } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
@@ -36,6 +37,19 @@ export function persistFolderSelection(folderId: string | null) {
   return saveSettingsPatch({
     uploadLastFolderId: folderId,
     uploadPreferredFolderByProject: mapWithSelection(map, dom.projectSelect.value, folderId),
+  });
+}
+
+/** Brings back the destination that a request of the web application has replaced. */
+export function restoreDestination(previous: AppSettings) {
+  const { uploadLastOrganizationId, uploadLastProjectId, uploadLastFolderId } = previous;
+  const { uploadPreferredProjectByOrganization, uploadPreferredFolderByProject } = previous;
+  return saveSettingsPatch({
+    uploadLastOrganizationId,
+    uploadLastProjectId,
+    uploadLastFolderId,
+    uploadPreferredProjectByOrganization,
+    uploadPreferredFolderByProject,
   });
 }
 

@@ -12,7 +12,6 @@ import { setUiMode } from "../cloud/ui-mode.ts";
 import { navigateWebviewToBridgePage } from "../cloud/web-view.ts";
 import { imageUrlFromRemote } from "../core/addresses.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
-import { saveSettingsPatch } from "../core/settings.ts";
 import { ALL_SECTORS, activeUiMode, FINGERS, state } from "../core/state.ts";
 import { setCameraStatus, type Tone } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
@@ -20,6 +19,7 @@ import { newCapillaroscopyCameraWorkflow, safeString } from "../core/utilities.t
 import { showErrorDialog } from "../dialogs/messages.ts";
 import { openUploadDialog } from "./dialog.ts";
 import { isDestinationLocked } from "./dialog-state.ts";
+import { restoreDestination } from "./remembered-destination.ts";
 
 /** Raised by every request, so that the request made last decides which capillaroscopy is open. */
 let requestGeneration = 0;
@@ -45,19 +45,10 @@ export async function closeRecordAfterSignOut(source: string) {
   if (state.activeCaptureSubmission) await endCapillaroscopy(() => void setUiMode("cloud"));
 }
 
-/** The main process has replaced these settings by those of the request. */
-const DESTINATION_SETTINGS = [
-  "uploadLastOrganizationId",
-  "uploadLastProjectId",
-  "uploadLastFolderId",
-  "uploadPreferredProjectByOrganization",
-  "uploadPreferredFolderByProject",
-] as const;
-
 /** Asks before the session closes. If it stays open, its photos keep their upload destination. */
 async function mayLeaveSession(previous: AppSettings): Promise<boolean> {
   if (await mayCloseSession()) return true;
-  await saveSettingsPatch(Object.fromEntries(DESTINATION_SETTINGS.map((key) => [key, previous[key]])));
+  await restoreDestination(previous);
   return false;
 }
 

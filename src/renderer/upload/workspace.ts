@@ -77,10 +77,11 @@ function showWorkspace(workspace: CloudBootstrapResult) {
   Object.assign(state.cloud, { organizations, patients, projects, userPermissions, selectedOrganizationId });
   renderOrganizationSelect(selectedOrganizationId);
   // For another organization, or in another user's private workspace, the same patient id is another person.
-  const isOther = chosen.organizationId !== selectedOrganizationId || areListsOfAnotherUser();
+  const { patientId } = chosen;
+  if (chosen.organizationId !== selectedOrganizationId || areListsOfAnotherUser()) chosen.patientId = "";
   Object.assign(chosen, { userEmail: currentUserEmail(), organizationId: selectedOrganizationId });
-  renderPatientSelect(isOther ? "" : chosen.patientId);
-  if (chosen.patientId && !selectedPatient()) {
+  renderPatientSelect(chosen.patientId);
+  if (patientId && !selectedPatient()) {
     // Another user has signed in, or another computer has renamed or deleted the patient.
     dialogState.requestedPatientId = "";
     dom.submissionNameInput.value = "";

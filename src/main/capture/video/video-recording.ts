@@ -119,9 +119,9 @@ export class VideoRecording {
   }
 
   /** Blocks until the recorder has completed the file, and publishes the video. */
-  #completeRecording(): VideoRecordingStatus {
+  #completeRecording(reason?: string): VideoRecordingStatus {
     if (!this.#active && !this.#nativeVideoRecordingStatus().recording) return this.videoRecordingStatus();
-    this.#endRecording();
+    this.#endRecording(false, reason);
     try {
       this.#completedVideoRecordingStatus = this.#finalizeVideoRecording();
       return this.#completedVideoRecordingStatus;
@@ -168,8 +168,7 @@ export class VideoRecording {
 
   #stopOrLog(occasion: string, reason?: string): void {
     try {
-      this.#endRecording(false, reason);
-      if (this.#active || this.#nativeVideoRecordingStatus().recording) this.#completeRecording();
+      if (this.#active || this.#nativeVideoRecordingStatus().recording) this.#completeRecording(reason);
     } catch (error) {
       log.error(`Video recording stop failed during ${occasion}`, describeError(error));
     }

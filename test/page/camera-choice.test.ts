@@ -85,6 +85,22 @@ describe("camera selection", () => {
     expect(await chosen()).toBe("camera-1");
   });
 
+  it("opens a Wi-Fi microscope at the resolution that the user chose last, until the user chooses another", async () => {
+    const sizes = [format("480x360", 15, "WIFI", 0), format("640x360", 15, "WIFI", 1)];
+    const connected = { ...wifi, deviceId: "wifi:1", formats: [...wifi.formats, ...sizes] };
+    const settings = { ...WITH_WIFI, lastResolutionByCamera: { "wifi:1": "640x360" } };
+    const { page, emit, requests } = await openWith([microscope, connected], {
+      bootstrap: { ...bootstrap, cameras: [microscope], settings },
+    });
+    await expect.poll(requests).toMatchObject([{ key: "camera-1" }, { key: "wifi-1", formatIndex: 1 }]);
+    await page.locator("#resolutionSelect").selectOption("auto");
+    await expect.poll(requests).toHaveLength(3);
+    const report = { cameras: [connected], activeCameraKey: null, stoppedCameraKey: null };
+    await emit("onWifiCamerasDiscovered", report);
+    expect(await page.locator("#resolutionSelect").inputValue()).toBe("auto");
+    expect(requests().at(-1)).toMatchObject({ key: "wifi-1", formatIndex: -1 });
+  });
+
   it("keeps the user's microscope when its key changes with the list", async () => {
     const own = { ...microscope, key: "own::1", deviceId: "own" };
     const { page, answers, requests, chosen } = await openWith([microscope, own]);

@@ -10,11 +10,11 @@ import { translate } from "../core/translate.ts";
 import { registerCameraControlsEvents } from "./image-controls-dialog.ts";
 import { refreshCameraList, setIncludeWifiCamerasFromUi } from "./list.ts";
 import { selectCurrentCamera } from "./opening.ts";
-import { populateResolutionSelect, storedResolution } from "./selects.ts";
+import { populateResolutionSelect } from "./selects.ts";
 
 async function changeCamera() {
   state.selectedCameraKey = dom.cameraSelect.value || null;
-  state.selectedResolution = storedResolution(currentSelectedCamera());
+  state.selectedResolution = null;
   populateResolutionSelect();
   await selectCurrentCamera({ userSelected: true });
 }

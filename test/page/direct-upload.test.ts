@@ -291,17 +291,20 @@ it.each(["#discardCaptureButton", "#modeCloudTab"])(
   },
 );
 
-it("loads the submission's images through the page's own image route", async () => {
+it("shows the submission's images through the page's own image route, with their magnification", async () => {
   const signed = "https://files.page.test/7?signature=a&b";
-  const { page } = await editSubmission({
-    answers: {
-      getSubmission: { images: [{ imageId: "7", imageType: "R3", quadrant: "B", url: "/images/7" }] },
-      getSubmissionImagesPresignedUrls: { 7: signed },
-    },
+  const image = { imageId: "7", imageType: "R3", quadrant: "B", url: "/images/7", augments: 212.5 };
+  const { page, emit } = await editSubmission({
+    answers: { getSubmission: { images: [image] }, getSubmissionImagesPresignedUrls: { 7: signed } },
   });
   expect(await page.locator(".capture-card.remote img").getAttribute("src")).toBe(
     `https://page.test/_image_?url=${encodeURIComponent(signed)}`,
   );
+  const badge = page.locator("#magnificationBadge");
+  await page.locator(".capture-card.remote").click();
+  expect(await badge.textContent()).toBe("Magnification: 212.5x");
+  await emit("onMagnification", { cameraKey: camera.key, sessionId: 1, magnification: 50, automatic: true });
+  expect(await badge.textContent()).toBe("Magnification: 212.5x");
 });
 
 it("shows the whole patient id beside long names, in the smallest window", async () => {

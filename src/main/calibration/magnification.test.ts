@@ -463,6 +463,18 @@ test("a focus action publishes the new scale before it answers", async () => {
   await expect(controls.stepGScopeFocus("Near")).rejects.toThrow("Invalid G-Scope focus direction.");
 });
 
+test("calibrations of the same name and magnification are listed with their widths", async () => {
+  const { open, save, service } = setUp("Dino-Lite", 1280, 1024);
+  await open();
+  save(1.6, { sourceName: "Dino-Lite" });
+  const labels = service.magnification.listCalibrations().options.map(({ label }) => label);
+  expect(labels.toSorted().slice(0, 3)).toEqual([
+    "Dino-Lite - 200x · 1.6 mm",
+    "Dino-Lite - 200x · 1.954 mm",
+    "Dino-Lite - 210x",
+  ]);
+});
+
 test("a saved profile applies to its own aspect ratio only, and a removed one leaves no trace", async () => {
   const { open, state, save, remove, settings } = setUp("Inspectis DigiScope");
   await open();

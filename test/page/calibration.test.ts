@@ -182,6 +182,24 @@ test("a profile keeps its image's magnification, although the microscope is turn
   await expect.poll(() => text("#calibrationStatus")).toBe("Invalid magnification value (40x).");
 });
 
+test("the magnification of a G-Scope's profile can be corrected while the microscope reports none", async () => {
+  const line = { x1: 0.2, y1: 0.5, x2: 0.8, y2: 0.5, distanceMillimeters: 1 };
+  const profile = { ...LIST.options[0], ...line, magnification: 200 };
+  const { page, asked, text } = await open("GSCOPE", {
+    getGScopeControlState: GSCOPE,
+    listCalibrations: { options: [profile], selectedId: "mine" },
+    saveCalibration: LIST,
+  });
+  await page.route("**/_file_?*", (route) => route.fulfill({ contentType: "image/svg+xml", body: PICTURE }));
+  await page.getByRole("button", { name: "Modify calibration..." }).click();
+  await expect.poll(() => text("#calibrationStatus")).toBe("Draw a line on the image.");
+  await page.locator("#calibrationMagnification").fill("250");
+  await page.locator("#calibrationSaveButton").click();
+  await expect
+    .poll(async () => [...asked("saveCalibration"), await text("#calibrationStatus")])
+    .toMatchObject([{ magnification: 250 }, expect.any(String)]);
+});
+
 test("a frame that arrives after a camera change does not open the dialog", async () => {
   let answerLate!: (frame: object) => void;
   const { page, asked } = await open("GENERIC", {

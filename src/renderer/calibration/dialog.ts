@@ -153,9 +153,10 @@ async function openCalibrationDialog() {
   const photo = selectedPhoto();
   if (profile?.imagePath) {
     const { imagePath: path, focusPosition } = profile;
-    // A G-Scope's profile was saved at the magnification that the microscope reported. For any other microscope, the
-    // user typed the number and may correct it.
-    const magnification = isGScope(currentSelectedCamera()) ? profile.magnification : null;
+    // While a G-Scope reports its magnification, it offers only profiles that were saved at that magnification. In any
+    // other case, the user typed the number and may correct it.
+    const isReported = isGScope(currentSelectedCamera()) && currentReading() !== null;
+    const magnification = isReported ? profile.magnification : null;
     showImage({ path, focusPosition, magnification, fallbackToLiveOnError: true });
   } else if (photo && matchesLivePicture(photo)) showPhoto(photo);
   else await useCalibrationLiveFrame();

@@ -31,6 +31,7 @@ test.each([
   ["USB2.0 Camera_GOKO", 1280, 960, 2.03776],
   ["Dino-Lite", 1280, 1024, 1.954079],
   ["Unknown microscope", 1280, 1024, null],
+  ["Scope", 1920, 1080, null],
   ["", 1280, 1024, null],
 ])("the built-in scale for %j at %dx%d is %s mm", (name, width, height, millimeters) => {
   const size = { width, height };

@@ -198,8 +198,9 @@ export class Magnification implements CameraScale {
     const recommend = (candidates: CalibrationReference[]) =>
       findRecommendedCalibrationFromReferences(camera.deviceName, size, candidates, sample?.focusPosition);
     // A known model starts with its built-in profile. A drawn profile has to be chosen for each microscope, because
-    // different models can have the same name.
-    const hasBuiltInDefault = !automatic && lastId === null && !choices.isOtherCalibrated();
+    // different models can have the same name. A Wi-Fi Dino-Lite streams before it reports its magnification.
+    const awaitsReading = camera.source === "wifi" && camera.type === "DINO_LITE";
+    const hasBuiltInDefault = !automatic && !awaitsReading && lastId === null && !choices.isOtherCalibrated();
     const builtIn = hasBuiltInDefault ? recommend(trusted.filter(({ id }) => findReferenceById(id))) : null;
 
     return {

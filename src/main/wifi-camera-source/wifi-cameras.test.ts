@@ -193,6 +193,14 @@ test("the button takes no photo while the preview is paused", async () => {
   await expect.poll(() => payloads("camera:hardware-trigger")).toEqual([{ cameraKey: KEY, sessionId }]);
 });
 
+test("a Dino-Lite has no scale until it reports its magnification", async () => {
+  const { stream, microscope, payloads } = await openWifi({ name: "Dino-Lite", modes: ["160x128@20"] });
+  await stream();
+  expect(payloads("camera:magnification")).toEqual([null]);
+  microscope.play("magnification", 50);
+  await expect.poll(() => payloads("camera:magnification").at(-1)).toMatchObject({ magnification: 50 });
+});
+
 test("the button stays off across selections, and the magnification is forgotten with the connection", async () => {
   const { service, stream, microscope, payloads } = await openWifi({ magnification: 160 });
   const source = service.wifi.getWifiSource();

@@ -209,15 +209,26 @@ test("a calibration drawn on a live frame survives a restart, and ends with its 
   await expect.poll(selectedCalibration(page)).toBe("Stage micrometer - 62.5x");
   expect(await photoWidth(page)).toBeCloseTo(2.5, 2);
 
-  second.answer(OK);
-  await page.getByRole("button", { name: "Modify calibration..." }).click();
-  await expect.poll(text(page, "#calibrationStatus")).toBe("Draw a line on the image.");
+  const modify = async () => {
+    second.answer(OK);
+    await page.getByRole("button", { name: "Modify calibration..." }).click();
+    await expect.poll(text(page, "#calibrationStatus")).toBe("Draw a line on the image.");
+    second.answer(OK);
+  };
+  await modify();
   expect(await page.locator("#calibrationDistance").inputValue()).toBe("1.25");
-  second.answer(OK);
+  await page.locator("#calibrationDistance").fill("1");
+  await page.locator("#calibrationMagnification").fill("80");
+  await page.locator("#calibrationSaveButton").click();
+  await expect.poll(selectedCalibration(page)).toBe("Stage micrometer - 80x");
+  expect(await photoWidth(page)).toBeCloseTo(2, 2);
+
+  await modify();
   await page.locator("#calibrationDeleteButton").click();
   await expect.poll(selectedCalibration(page)).toBe("No calibration");
   expect(await photoWidth(page)).toBeNull();
-  expect(readdirSync(join(second.userData, "calibrations"))).toEqual([]);
+  // The profile before the correction, and its image.
+  expect(readdirSync(join(second.userData, "calibrations"))).toHaveLength(2);
 });
 
 test("microscopes of one model that swap their ports keep their scales, or have none", async () => {

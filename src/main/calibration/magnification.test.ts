@@ -259,6 +259,45 @@ test.each(["", "0001"])(
   },
 );
 
+test.each([
+  ["corrected", false],
+  ["drawn anew after 'No calibration'", true],
+])(
+  "a calibration that was %s replaces the previous one at every resolution of its microscope only",
+  async (_, isAnew) => {
+    const { microscope, connect, scaleOf, save, choose } = setUpSockets();
+    const [first, second] = [microscope(1, "A1"), microscope(2, "B2")];
+    await connect(first, second);
+    await scaleOf(first);
+    const inaccurate = save(1.8);
+    expect(await scaleOf(first, 1)).toBe(1.8);
+    await scaleOf(second);
+    choose(inaccurate);
+
+    await scaleOf(first);
+    if (isAnew) choose(NONE);
+    save(1.5);
+    await scaleOf(first, 2);
+    save(4, { width: 640, height: 480 });
+    expect([await scaleOf(first, 1), await scaleOf(second)]).toEqual([1.5, 1.8]);
+  },
+);
+
+test("a G-Scope's calibration that was corrected without a reading stays corrected when the readings return", async () => {
+  const { open, state, choose, save, readings } = setUp("Smart G-Scope");
+  readings.lensInfo.lensGroup = 5;
+  readings.status = statusWord(4, 100);
+  await open();
+  const inaccurate = save(6, { magnification: 100 });
+  readings.status = -1;
+  choose(inaccurate);
+  const corrected = save(5, { magnification: 100 });
+  readings.status = statusWord(4, 100);
+  expect(state()).toEqual([corrected, 5]);
+  await open();
+  expect(state()).toEqual([corrected, 5]);
+});
+
 test("microscopes that nobody has calibrated start with the profile for their name", async () => {
   const { microscope, connect, scaleOf, choose } = setUpSockets("Inspectis DigiScope");
   const [first, second] = [microscope(1), microscope(2)];

@@ -3,6 +3,7 @@ import { usbIds } from "@quillon/framekit";
 import { CALIBRATION_NONE_SENTINEL as NONE } from "../../shared/constants.ts";
 import type { CameraDescriptor, FrameSize } from "../../shared/contract/camera.ts";
 import type { CameraSettings } from "../camera/camera-host.ts";
+import { sameAspectRatio } from "./calibration-utils.ts";
 
 /** One choice of the user for one microscope: a reference id, "__NONE__", or null for automatic. */
 export interface StoredChoice {
@@ -73,9 +74,16 @@ export class StoredChoices {
       },
     });
     const at = magnification ? `@${magnification}` : "";
+    const atResolution = ({ width, height }: FrameSize) =>
+      choice(owner && width > 0 && height > 0 ? `${owner}::${width}x${height}${at}::${name}` : null);
     return {
-      atResolution: ({ width, height }: FrameSize) =>
-        choice(owner && width > 0 && height > 0 ? `${owner}::${width}x${height}${at}::${name}` : null),
+      atResolution,
+      /** The choices that are stored for resolutions of this aspect ratio. */
+      atAspectRatio: (size: FrameSize) =>
+        this.#resolutions
+          .filter((resolution) => sameAspectRatio(resolution, size))
+          .map(atResolution)
+          .filter((stored) => stored.get() !== null),
       /** The last choice while there was no automatic scale. It applies to every resolution and to later sessions. */
       last: choice(owner && name ? `remembered::${hash("sha256", `${owner}\n${name}${at}`)}` : null),
       /** Whether the user has chosen a calibration for another microscope of this model. */
@@ -88,6 +96,15 @@ export class StoredChoices {
   #keysOf(camera: CameraDescriptor): string[] {
     const { model, name } = identityOf(camera);
     return Object.keys(this.#stored).filter((key) => key.includes(model) && key.endsWith(`::${name}`));
+  }
+
+  /** Every resolution for which a choice is stored, for whichever microscope. */
+  get #resolutions(): FrameSize[] {
+    const keys = [...Object.keys(this.#stored), ...this.#untilUnplugged.keys()];
+    return keys.flatMap((key) => {
+      const [, width, height] = /::(\d+)x(\d+)/.exec(key) ?? [];
+      return width ? { width: Number(width), height: Number(height) } : [];
+    });
   }
 
   get #stored(): Record<string, string> {

@@ -514,6 +514,21 @@ test("calibrations of the same name and magnification are listed with their widt
   ]);
 });
 
+test("a G-Scope's calibration that was corrected beside the automatic scale is in force where that scale ends", async () => {
+  const { open, state, choose, save, readings } = setUp("Smart G-Scope");
+  const [inRange, outOfRange] = [statusWord(1, 100), statusWord(1, 200)];
+  readings.status = outOfRange;
+  await open();
+  const inaccurate = save(2.5, { magnification: 250 });
+  readings.status = inRange;
+  choose(inaccurate);
+  expect(state()).toEqual([inaccurate, 2.5]);
+  const corrected = save(2.2, { magnification: 250 });
+  expect(state()).toEqual([null, 2.5716]);
+  readings.status = outOfRange;
+  expect(state()).toEqual([corrected, 2.2]);
+});
+
 test("a saved profile applies to its own aspect ratio only, and a removed one leaves no trace", async () => {
   const { open, state, save, remove, settings } = setUp("Inspectis DigiScope");
   await open();

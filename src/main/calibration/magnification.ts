@@ -126,8 +126,13 @@ export class Magnification implements CameraScale {
   /** Selects a new profile, unless the device has an automatic scale or the profile is for another aspect ratio. */
   adoptCalibration(id: string): CalibrationList {
     const choice = this.#update();
-    if (choice?.automatic) this.#choose(choice, null);
-    else if (choice?.usable.some((reference) => reference.id === id)) this.#choose(choice, id);
+    const isUsable = choice?.usable.some((reference) => reference.id === id);
+    if (choice?.automatic) {
+      // The selected profile is the one that was corrected. It may be in use where there is no automatic scale.
+      const { selectedId, remembered } = choice;
+      if (isUsable && selectedId && remembered.get() === selectedId) remembered.set(id);
+      this.#choose(choice, null);
+    } else if (choice && isUsable) this.#choose(choice, id);
     return this.listCalibrations();
   }
 

@@ -149,6 +149,17 @@ describe("the destination", () => {
     expect(await shown()).toEqual(["Klinik am Park", "#12", "--- No project ---"]);
   });
 
+  it("starts with the first project only if the user has never chosen, also after a restart", async () => {
+    const first = await openDialog({ settings: { uploadLastProjectId: null } });
+    expect((await first.shown())[2]).toBe("Archive");
+    await first.pick("Project", "No project");
+    const deleted = { uploadPreferredProjectByOrganization: { clinic: "deleted" } };
+    for (const settings of [first.stored(), deleted]) {
+      const { shown } = await openDialog({ settings });
+      expect((await shown())[2]).toBe("--- No project ---");
+    }
+  });
+
   it("keeps the patient when the sign-in ends, but not for another user", async () => {
     const { pick, shown, emit, settled, answers, primary, asked, status } = await openDialog();
     const change = async (session: typeof signedIn) => {

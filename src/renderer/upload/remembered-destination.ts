@@ -4,8 +4,8 @@ import { dom } from "../core/dom.ts";
 import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
 
-/** Organizations in which the user has chosen "No project". The settings cannot tell this choice from none at all. */
-const organizationsWithoutProject = new Set<string>();
+/** Stored in the place of the project's ID, none of which contains a space. */
+const NO_PROJECT = "no project";
 
 /** The entry goes first, because the settings store keeps only the first entries of a full map. */
 function mapWithSelection(map: Readonly<Record<string, string>>, key: string, value: string | null) {
@@ -22,13 +22,11 @@ export function persistOrganizationSelection(organizationId: string | null) {
 }
 
 export function persistProjectSelection(projectId: string | null) {
-  if (projectId) organizationsWithoutProject.delete(dom.orgSelect.value);
-  else organizationsWithoutProject.add(dom.orgSelect.value);
   const map = state.settings.uploadPreferredProjectByOrganization;
   return saveSettingsPatch({
     uploadLastProjectId: projectId,
     uploadLastFolderId: null,
-    uploadPreferredProjectByOrganization: mapWithSelection(map, dom.orgSelect.value, projectId),
+    uploadPreferredProjectByOrganization: mapWithSelection(map, dom.orgSelect.value, projectId ?? NO_PROJECT),
   });
 }
 
@@ -53,7 +51,9 @@ export function restoreDestination(previous: AppSettings) {
   });
 }
 
-export const hasChosenNoProject = () => organizationsWithoutProject.has(dom.orgSelect.value);
+/** Whether the user has ever chosen a project, or "No project", in the selected organization. */
+export const hasChosenProject = () =>
+  Object.hasOwn(state.settings.uploadPreferredProjectByOrganization, dom.orgSelect.value);
 
 export const rememberedProjectId = (organizationId: string) =>
   state.settings.uploadPreferredProjectByOrganization[organizationId] ?? state.settings.uploadLastProjectId;

@@ -548,8 +548,9 @@ describe("the upload", () => {
     await page.locator("#uploadStatus:focus").waitFor();
     expect(attempts).toEqual({ p1: 1, p2: 4, p3: 2 });
     expect(await status()).toMatch(
-      /: 2 image\(s\).*\n\n- p1\.jpeg \(R3, C\): Refused\n- p2\.jpeg \(R3, C\): Busy$/,
+      /: 2 image\(s\).* Choose Retry .*: \/session\n\n- p1\.jpeg \(R3, C\): Refused\n- p2\.jpeg \(R3, C\): Busy$/,
     );
+    expect(await page.locator("#uploadDialog .primary:visible").allTextContents()).toEqual(["Retry"]);
     await page.locator("#uploadRetryButton").click();
     await expect.poll(() => attempts).toEqual({ p1: 2, p2: 8, p3: 2 });
     await page.getByRole("button", { name: "View capillaroscopy" }).click();

@@ -552,7 +552,7 @@ export const I18N_DE: TextTable = {
   uploadError: "Hochladen fehlgeschlagen",
   uploadPartialFailureTitle: "Einige Bilder konnten nicht hochgeladen werden",
   uploadPartialFailureMessage:
-    "{count} Bild(er) betroffen. Sie können sie auf der Detailseite der Kapillaroskopie hinzufügen.",
+    "{count} Bild(er) betroffen. Wählen Sie „Wiederholen“, um es erneut zu versuchen. Die Bilder liegen auch im Sitzungsordner: {folder}",
   uploadNoAuth: "Melden Sie sich an, bevor Sie hochladen",
   uploadNoCaptures: "Keine Aufnahmen zum Hochladen",
   uploadVideosNotUploaded: "Videos werden nicht hochgeladen; sie bleiben im lokalen Sitzungsordner.",
@@ -561,7 +561,7 @@ export const I18N_DE: TextTable = {
   uploadErrorLocal: "Speichern fehlgeschlagen",
   uploadPartialFailureTitleLocal: "Einige Bilder konnten nicht gespeichert werden",
   uploadPartialFailureMessageLocal:
-    "{count} Bild(er) betroffen. Sie können sie auf der Detailseite der Kapillaroskopie hinzufügen.",
+    "{count} Bild(er) betroffen. Wählen Sie „Wiederholen“, um es erneut zu versuchen. Die Bilder liegen auch im Sitzungsordner: {folder}",
   uploadNoAuthLocal: "Melden Sie sich an, bevor Sie speichern",
   uploadNoCapturesLocal: "Keine Aufnahmen zum Speichern",
   folderNoFolder: "Kein Ordner",

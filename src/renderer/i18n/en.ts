@@ -482,7 +482,7 @@ export const I18N_EN = {
   uploadError: "Upload failed",
   uploadPartialFailureTitle: "Some images could not be uploaded",
   uploadPartialFailureMessage:
-    "{count} image(s) could not be uploaded. You can add them from the capillaroscopy detail page.",
+    "{count} image(s) could not be uploaded. Choose Retry to try again. They are also in the session folder: {folder}",
   uploadNoAuth: "Login required before upload",
   uploadNoCaptures: "No captures to upload",
   uploadVideosNotUploaded: "Videos are not uploaded; they stay in the local session folder.",
@@ -491,7 +491,7 @@ export const I18N_EN = {
   uploadErrorLocal: "Save failed",
   uploadPartialFailureTitleLocal: "Some images could not be saved",
   uploadPartialFailureMessageLocal:
-    "{count} image(s) could not be saved. You can add them from the capillaroscopy detail page.",
+    "{count} image(s) could not be saved. Choose Retry to try again. They are also in the session folder: {folder}",
   uploadNoAuthLocal: "Login required before saving",
   uploadNoCapturesLocal: "No captures to save",
   folderNoFolder: "No folder",

@@ -546,7 +546,7 @@ export const I18N_ES: TextTable = {
   uploadError: "Error al subir",
   uploadPartialFailureTitle: "Algunas imágenes no se pudieron subir",
   uploadPartialFailureMessage:
-    "Imágenes que no se pudieron subir: {count}. Puede añadirlas desde la página de detalles de la capilaroscopia.",
+    "Imágenes que no se pudieron subir: {count}. Elija «Reintentar» para volver a intentarlo. También están en la carpeta de la sesión: {folder}",
   uploadNoAuth: "Inicie sesión antes de subir",
   uploadNoCaptures: "No hay capturas para subir",
   uploadVideosNotUploaded: "Los vídeos no se suben; permanecen en la carpeta local de la sesión.",
@@ -555,7 +555,7 @@ export const I18N_ES: TextTable = {
   uploadErrorLocal: "Error al guardar",
   uploadPartialFailureTitleLocal: "Algunas imágenes no se pudieron guardar",
   uploadPartialFailureMessageLocal:
-    "Imágenes que no se pudieron guardar: {count}. Puede añadirlas desde la página de detalles de la capilaroscopia.",
+    "Imágenes que no se pudieron guardar: {count}. Elija «Reintentar» para volver a intentarlo. También están en la carpeta de la sesión: {folder}",
   uploadNoAuthLocal: "Inicie sesión antes de guardar",
   uploadNoCapturesLocal: "No hay capturas para guardar",
   folderNoFolder: "Sin carpeta",

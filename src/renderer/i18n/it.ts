@@ -551,7 +551,7 @@ export const I18N_IT: TextTable = {
   uploadError: "Caricamento non riuscito",
   uploadPartialFailureTitle: "Impossibile caricare alcune immagini",
   uploadPartialFailureMessage:
-    "Immagini non caricate: {count}. È possibile aggiungerle dalla pagina dei dettagli della capillaroscopia.",
+    "Immagini non caricate: {count}. Scegliere «Riprova» per tentare di nuovo. Si trovano anche nella cartella della sessione: {folder}",
   uploadNoAuth: "Accedere prima di caricare",
   uploadNoCaptures: "Nessuna acquisizione da caricare",
   uploadVideosNotUploaded: "I video non vengono caricati; restano nella cartella locale della sessione.",
@@ -560,7 +560,7 @@ export const I18N_IT: TextTable = {
   uploadErrorLocal: "Salvataggio non riuscito",
   uploadPartialFailureTitleLocal: "Impossibile salvare alcune immagini",
   uploadPartialFailureMessageLocal:
-    "Immagini non salvate: {count}. È possibile aggiungerle dalla pagina dei dettagli della capillaroscopia.",
+    "Immagini non salvate: {count}. Scegliere «Riprova» per tentare di nuovo. Si trovano anche nella cartella della sessione: {folder}",
   uploadNoAuthLocal: "Accedere prima di salvare",
   uploadNoCapturesLocal: "Nessuna acquisizione da salvare",
   folderNoFolder: "Nessuna cartella",

@@ -534,7 +534,7 @@ export const I18N_SK: TextTable = {
   uploadError: "Nahrávanie zlyhalo",
   uploadPartialFailureTitle: "Niektoré obrázky sa nepodarilo nahrať",
   uploadPartialFailureMessage:
-    "Nenahrané obrázky: {count}. Môžete ich pridať na stránke s podrobnosťami kapilaroskopie.",
+    "Nenahrané obrázky: {count}. Zvoľte „Skúsiť znova“. Obrázky sú aj v priečinku sedenia: {folder}",
   uploadNoAuth: "Pred nahraním sa prihláste",
   uploadNoCaptures: "Žiadne snímky na nahranie",
   uploadVideosNotUploaded: "Videá sa nenahrávajú; zostávajú v lokálnom priečinku sedenia.",
@@ -542,7 +542,7 @@ export const I18N_SK: TextTable = {
   uploadErrorLocal: "Ukladanie zlyhalo",
   uploadPartialFailureTitleLocal: "Niektoré obrázky sa nepodarilo uložiť",
   uploadPartialFailureMessageLocal:
-    "Neuložené obrázky: {count}. Môžete ich pridať na stránke s podrobnosťami kapilaroskopie.",
+    "Neuložené obrázky: {count}. Zvoľte „Skúsiť znova“. Obrázky sú aj v priečinku sedenia: {folder}",
   uploadNoAuthLocal: "Pred uložením sa prihláste",
   uploadNoCapturesLocal: "Žiadne snímky na uloženie",
   folderNoFolder: "Žiadny priečinok",

@@ -94,6 +94,8 @@ function applyUploadDialogModeTexts() {
   dom.uploadCancelButton.textContent = localModeText(cancel);
   dom.uploadButtonLabel.textContent = localModeText(completed ? "uploadViewSubmission" : primary);
   dom.uploadButton.classList.toggle("uploads", primary === "uploadCapturesButton" && !completed);
+  // The main button is Retry then.
+  dom.uploadButton.classList.toggle("primary", !completed);
 }
 
 function renderUploadVideosNotice() {

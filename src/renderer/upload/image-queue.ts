@@ -59,7 +59,8 @@ function formatInitialUploadFailure(capture: PageCapture): string {
 
 export function reportInitialUploadFailures(failures: readonly PageCapture[]) {
   const title = localModeText("uploadPartialFailureTitle");
-  const summary = localModeText("uploadPartialFailureMessage", "", { count: failures.length });
+  const params = { count: failures.length, folder: state.sessionPath };
+  const summary = localModeText("uploadPartialFailureMessage", "", params);
   const details = failures.map(formatInitialUploadFailure).join("\n");
   setUploadStatus(`${title}: ${summary}\n\n${details}`, "warning");
 }

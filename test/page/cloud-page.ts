@@ -76,7 +76,7 @@ export async function openCloudPage(
     ...settings,
     captureReviewSeconds: 0,
     autoAdvancePhotos: false,
-    uploadLastProjectId: "raynaud",
+    uploadPreferredProjectByOrganization: { clinic: "raynaud" },
     ...options.settings,
   };
   let photos = 0;
@@ -92,7 +92,6 @@ export async function openCloudPage(
         localRuntime: options.local ? { enabled: true } : null,
         session: { sessionPath: captures.length ? "/session" : "", captures },
       },
-      getSettings: () => stored,
       updateSettings: (patch) => {
         stored = { ...stored, ...patch };
         return stored;

@@ -371,7 +371,8 @@ describe("signing out", () => {
 it("in local mode creates the capillaroscopy first, even when its details cannot be read", async () => {
   const getSubmission = () => Promise.reject(new Error("Gone"));
   const { page, emit, settled, asked } = await openCloudPage({ local: true, answers: { getSubmission } });
-  await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "study" });
+  const request = { organizationId: "study", projectId: "raynaud", folderId: null };
+  await emit("onCreateCapillaroscopyWithCameraRequest", request);
   await settled();
   const start = page.getByRole("button", { name: "Start capillaroscopy" });
   expect([await page.locator("#submissionNameInput").inputValue(), await start.isDisabled()]).toEqual([

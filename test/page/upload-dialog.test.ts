@@ -150,7 +150,7 @@ describe("the destination", () => {
   });
 
   it("starts with the first project only if the user has never chosen, also after a restart", async () => {
-    const first = await openDialog({ settings: { uploadLastProjectId: null } });
+    const first = await openDialog({ settings: { uploadPreferredProjectByOrganization: {} } });
     expect((await first.shown())[2]).toBe("Archive");
     await first.pick("Project", "No project");
     const deleted = { uploadPreferredProjectByOrganization: { clinic: "deleted" } };
@@ -265,10 +265,9 @@ describe("the destination", () => {
     ["the upload", false],
     ["a new capillaroscopy", true],
   ])("of %s is the project that was chosen in the web application", async (_, local) => {
-    const { page, pick, shown, emit, settled, answers, stored } = await openDialog({ local });
+    const { page, pick, shown, emit, settled, answers } = await openDialog({ local });
     await pick("Project", "Raynaud");
     await page.keyboard.press("Escape");
-    answers.getSettings = { ...stored(), uploadPreferredProjectByOrganization: { clinic: "archive" } };
     answers.startNewSession = { sessionPath: "/next", captures: photos(1) };
     await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "clinic", projectId: "archive" });
     if (!local) await page.locator("#openUploadDialogButton").click();
@@ -276,17 +275,30 @@ describe("the destination", () => {
     expect((await shown())[2]).toBe("Archive");
   });
 
-  it("stays when the user keeps the session that a request of the web application would close", async () => {
-    const { page, pick, shown, emit, settled, answers, stored } = await openDialog();
+  it("follows a request of the web application only if the session closes for it", async () => {
+    const { page, pick, shown, emit, settled, answers, asked } = await openDialog();
     await pick("Organization", "Study");
     await page.keyboard.press("Escape");
-    answers.getSettings = { ...stored(), uploadLastOrganizationId: "clinic" };
+    const organization = async () => {
+      await page.locator("#openUploadDialogButton").click();
+      await settled();
+      const [name] = await shown();
+      await page.keyboard.press("Escape");
+      return name;
+    };
+    const request = { organizationId: "clinic", projectId: null, folderId: null };
     answers.showConfirmDialog = false;
-    await emit("onCreateCapillaroscopyWithCameraRequest", { organizationId: "clinic" });
+    await emit("onCreateCapillaroscopyWithCameraRequest", request);
+    await emit("onLoadCapillaroscopyWithCameraRequest", { ...request, submissionId: "first" });
+    await expect.poll(() => asked("showConfirmDialog")).toHaveLength(2);
+    expect(await organization()).toBe("Study");
+
+    answers.showConfirmDialog = true;
+    answers.startNewSession = { sessionPath: "/next", captures: photos(1) };
+    await emit("onCreateCapillaroscopyWithCameraRequest", request);
+    await expect.poll(() => asked("startNewSession")).toHaveLength(1);
     await settled();
-    await page.locator("#openUploadDialogButton").click();
-    await settled();
-    expect((await shown())[0]).toBe("Study");
+    expect(await organization()).toBe("Klinik am Park");
   });
 
   it("cannot be used after a failed load, until Refresh succeeds", async () => {

@@ -200,15 +200,12 @@ test.each(["ui:create-capillaroscopy-with-camera", "ui:load-capillaroscopy-with-
   },
 );
 
-test("a capillaroscopy from the web application is remembered and handed to the page", async () => {
+test("requests of the web application are handed to the page, which stores the destination if it accepts", async () => {
   const request = { organizationId: " o2 ", projectId: "p2", folderId: "", patientId: 7 };
+  const before = structuredClone(settings);
   await ask("ui:create-capillaroscopy-with-camera", request);
-  expect(settings).toMatchObject({
-    uploadLastOrganizationId: "o2",
-    uploadLastFolderId: null,
-    uploadPreferredProjectByOrganization: { o1: "p1", o2: "p2" },
-  });
-  expect(settings).not.toHaveProperty("uploadPreferredFolderByProject");
+  await ask("ui:load-capillaroscopy-with-camera", { ...request, submissionId: "s1" });
+  expect(settings).toEqual(before);
   const opened = { organizationId: "o2", projectId: "p2", folderId: null, patientId: null };
   expect(send).toHaveBeenCalledWith("ui:create-capillaroscopy-with-camera", opened);
 });

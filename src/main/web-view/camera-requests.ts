@@ -14,35 +14,18 @@ function refuseHiddenGuest({ contents }: Sender): void {
   }
 }
 
-/** Saves the upload target chosen in the web application and tells the page to start an examination. */
+/** Tells the page to start an examination for the upload destination chosen in the web application. */
 export function createCapillaroscopyWithCamera(
   request: Payload<"ui:create-capillaroscopy-with-camera">,
   sender: Sender,
 ): Answer<"ui:create-capillaroscopy-with-camera"> {
   refuseHiddenGuest(sender);
-  const organizationId = textOrNull(request?.organizationId);
-  const projectId = textOrNull(request?.projectId);
-  const folderId = textOrNull(request?.folderId);
-  const patientId = textOrNull(request?.patientId);
-  const { settings } = requireServices();
-  const { uploadPreferredProjectByOrganization, uploadPreferredFolderByProject } = settings.get();
-  settings.update({
-    uploadLastOrganizationId: organizationId,
-    uploadLastProjectId: projectId,
-    uploadLastFolderId: folderId,
-    ...(organizationId &&
-      projectId && {
-        uploadPreferredProjectByOrganization: {
-          ...uploadPreferredProjectByOrganization,
-          [organizationId]: projectId,
-        },
-      }),
-    ...(projectId &&
-      folderId && {
-        uploadPreferredFolderByProject: { ...uploadPreferredFolderByProject, [projectId]: folderId },
-      }),
+  sendToPage("ui:create-capillaroscopy-with-camera", {
+    organizationId: textOrNull(request?.organizationId),
+    projectId: textOrNull(request?.projectId),
+    folderId: textOrNull(request?.folderId),
+    patientId: textOrNull(request?.patientId),
   });
-  sendToPage("ui:create-capillaroscopy-with-camera", { organizationId, projectId, folderId, patientId });
   return { opened: true };
 }
 
@@ -52,12 +35,10 @@ export function loadCapillaroscopyWithCamera(
   sender: Sender,
 ): Answer<"ui:load-capillaroscopy-with-camera"> {
   refuseHiddenGuest(sender);
-  const organizationId = textOrNull(request?.organizationId);
   const submissionId = safeString(request?.submissionId);
   if (!submissionId) throw new Error("submissionId is required");
-  requireServices().settings.update({ uploadLastOrganizationId: organizationId });
   sendToPage("ui:load-capillaroscopy-with-camera", {
-    organizationId,
+    organizationId: textOrNull(request?.organizationId),
     submissionId,
     finger: textOrNull(request?.finger),
     fingerSector: textOrNull(request?.fingerSector),

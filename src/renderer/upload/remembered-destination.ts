@@ -1,5 +1,5 @@
 // The user's last choices of organization, project and folder, stored in the settings.
-import type { AppSettings } from "../../shared/contract/index.ts";
+import type { CreateCapillaroscopyWithCameraRequest } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
 import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
@@ -8,7 +8,7 @@ import { state } from "../core/state.ts";
 const NO_PROJECT = "no project";
 
 /** The entry goes first, because the settings store keeps only the first entries of a full map. */
-function mapWithSelection(map: Readonly<Record<string, string>>, key: string, value: string | null) {
+function mapWithSelection(map: Readonly<Record<string, string>>, key: string | null, value: string | null) {
   const others = Object.entries(map).filter(([other]) => other !== key);
   return Object.fromEntries(key && value ? [[key, value], ...others] : others);
 }
@@ -21,34 +21,35 @@ export function persistOrganizationSelection(organizationId: string | null) {
   });
 }
 
-export function persistProjectSelection(projectId: string | null) {
+export function persistProjectSelection(
+  projectId: string | null,
+  organizationId: string | null = dom.orgSelect.value,
+) {
   const map = state.settings.uploadPreferredProjectByOrganization;
   return saveSettingsPatch({
     uploadLastProjectId: projectId,
     uploadLastFolderId: null,
-    uploadPreferredProjectByOrganization: mapWithSelection(map, dom.orgSelect.value, projectId ?? NO_PROJECT),
+    uploadPreferredProjectByOrganization: mapWithSelection(map, organizationId, projectId ?? NO_PROJECT),
   });
 }
 
-export function persistFolderSelection(folderId: string | null) {
+export function persistFolderSelection(folderId: string | null, projectId = dom.projectSelect.value) {
   const map = state.settings.uploadPreferredFolderByProject;
   return saveSettingsPatch({
     uploadLastFolderId: folderId,
-    uploadPreferredFolderByProject: mapWithSelection(map, dom.projectSelect.value, folderId),
+    uploadPreferredFolderByProject: mapWithSelection(map, projectId, folderId),
   });
 }
 
-/** Brings back the destination that a request of the web application has replaced. */
-export function restoreDestination(previous: AppSettings) {
-  const { uploadLastOrganizationId, uploadLastProjectId, uploadLastFolderId } = previous;
-  const { uploadPreferredProjectByOrganization, uploadPreferredFolderByProject } = previous;
-  return saveSettingsPatch({
-    uploadLastOrganizationId,
-    uploadLastProjectId,
-    uploadLastFolderId,
-    uploadPreferredProjectByOrganization,
-    uploadPreferredFolderByProject,
-  });
+/** Stores the choice that the user has made in the web application. */
+export async function persistRequestedDestination({
+  organizationId,
+  projectId,
+  folderId,
+}: CreateCapillaroscopyWithCameraRequest) {
+  await persistOrganizationSelection(organizationId);
+  if (projectId) await persistProjectSelection(projectId, organizationId);
+  if (projectId && folderId) await persistFolderSelection(folderId, projectId);
 }
 
 /** Whether the user has ever chosen a project, or "No project", in the selected organization. */

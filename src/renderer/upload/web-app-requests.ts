@@ -1,6 +1,5 @@
 // The web application asks the program to take photos for a new or an existing capillaroscopy.
 import type {
-  AppSettings,
   CreateCapillaroscopyWithCameraRequest,
   LoadCapillaroscopyWithCameraRequest,
   SubmissionDetails,
@@ -19,7 +18,7 @@ import { newCapillaroscopyCameraWorkflow, safeString } from "../core/utilities.t
 import { showErrorDialog } from "../dialogs/messages.ts";
 import { openUploadDialog } from "./dialog.ts";
 import { isDestinationLocked } from "./dialog-state.ts";
-import { restoreDestination } from "./remembered-destination.ts";
+import { persistOrganizationSelection, persistRequestedDestination } from "./remembered-destination.ts";
 
 /** Raised by every request, so that the request made last decides which capillaroscopy is open. */
 let requestGeneration = 0;
@@ -45,29 +44,20 @@ export async function closeRecordAfterSignOut(source: string) {
   if (state.activeCaptureSubmission) await endCapillaroscopy(() => void setUiMode("cloud"));
 }
 
-/** Asks before the session closes. If it stays open, its photos keep their upload destination. */
-async function mayLeaveSession(previous: AppSettings): Promise<boolean> {
-  if (await mayCloseSession()) return true;
-  await restoreDestination(previous);
-  return false;
-}
-
 export async function handleCreateCapillaroscopyRequest(request: CreateCapillaroscopyWithCameraRequest) {
   const isDropped = beginRequest();
-  const previousSettings = state.settings;
-  // The main process has stored the request's organization, project and folder as the last upload destination.
-  const settings = await OrbelleDesktopAPI.getSettings().catch(() => null);
-  if (settings?.ok) state.settings = unwrapResult(settings);
-  if (isDropped()) return;
   if (newCapillaroscopyCameraWorkflow(state.localRuntime?.enabled === true) === "direct-storage") {
+    if (isDropped()) return;
+    await persistRequestedDestination(request);
     const organizationId = safeString(request.organizationId) || null;
     await openUploadDialog({ mode: "startCapture", resetStartFields: true, organizationId });
     return;
   }
   await whileCapturingIsPaused(async () => {
-    if (!(await mayLeaveSession(previousSettings)) || isDropped()) return;
+    if (isDropped() || !(await mayCloseSession()) || isDropped()) return;
     await replaceSession();
     void setUiMode("capture");
+    await persistRequestedDestination(request);
   });
 }
 
@@ -102,7 +92,6 @@ function selectRequestedPosition({ finger, fingerSector }: LoadCapillaroscopyWit
 
 export async function handleLoadCapillaroscopyRequest(request: LoadCapillaroscopyWithCameraRequest) {
   const isDropped = beginRequest();
-  const previousSettings = state.settings;
   const organizationId = safeString(request.organizationId) || null;
   const submissionId = safeString(request.submissionId);
   const response = await OrbelleDesktopAPI.getSubmission({ organizationId, submissionId });
@@ -110,12 +99,13 @@ export async function handleLoadCapillaroscopyRequest(request: LoadCapillaroscop
   const submission = { ...unwrapResult(response), id: submissionId };
   const problem = await resolveImageUrls(submission, organizationId);
   await whileCapturingIsPaused(async () => {
-    if (isDropped() || !(await mayLeaveSession(previousSettings)) || isDropped()) return;
+    if (isDropped() || !(await mayCloseSession()) || isDropped()) return;
     await replaceSession({ submission, organizationId });
     selectRequestedPosition(request);
     navigateWebviewToBridgePage();
     // Opening the camera writes to the status line too, so the message follows the switch.
     void setUiMode("capture").then(() => problem && setCameraStatus(...problem));
+    await persistOrganizationSelection(organizationId);
   });
 }
 

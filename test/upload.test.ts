@@ -304,7 +304,7 @@ test("after a crash of the page, the examination goes on and the unsaved photos 
   expect(sent).toEqual(["A", "B", "B", "C"]);
 });
 
-test("when the sign-in ends during an examination, Login and Retry store the photos", async () => {
+test("when the sign-in ends during an examination, Login stores the photos", async () => {
   const expected = await storedPhotos("P-0001");
   await addPhotosFromWebView();
   cloud.faults.inject(IMAGE_UPLOAD, { status: 401 });
@@ -317,7 +317,6 @@ test("when the sign-in ends during an examination, Login and Retry store the pho
   await page.locator("#logoutButton").waitFor();
   for (const sector of ["A", "B"] as const) {
     await selectPosition(page, "L2", sector);
-    await page.getByRole("button", { name: /^Retry/ }).click();
     await page.locator(".capture-card.uploaded").waitFor();
   }
   await page.getByRole("button", { name: "Finish" }).click();

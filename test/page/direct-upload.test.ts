@@ -63,6 +63,30 @@ it("uploads photos one at a time, goes on after a failure, and retries on reques
   expect(uploads).toMatchObject(["new-1", "new-2", "new-1"].map((captureId) => ({ ...sent, captureId })));
 });
 
+it("sends photos again after a new sign-in of the same user, but not of another one", async () => {
+  const { takePhoto, upload, uploads, states, emit, settled } = await editSubmission();
+  const expired = () => Object.assign(new Error("Expired"), { httpStatus: 401 });
+  const change = (session: Partial<typeof signedIn>) =>
+    emit("onAuthSessionChanged", { session: { ...signedIn, ...session }, source: "session" });
+  await takePhoto();
+  // The session was renewed during the upload, so that the next attempt can succeed.
+  (await upload(0)).fail(expired());
+  await upload(1);
+  await change(bootstrap.auth);
+  (await upload(1)).fail(expired());
+  await takePhoto();
+  (await upload(2)).fail(expired());
+  await expect.poll(states).toEqual(Array(2).fill(expect.stringMatching(/^Not saved: /)));
+
+  await change({ userId: "max" });
+  await settled();
+  expect(uploads).toHaveLength(3);
+  await change({});
+  (await upload(3)).release();
+  (await upload(4)).release();
+  await expect.poll(states).toEqual(["Saved", "Saved"]);
+});
+
 it("after Finish, Cancel and Retry during a photo's review, the next photo is taken at the next sector", async () => {
   const { page, upload, answers, asked, read } = await editSubmission({
     settings: { autoAdvancePhotos: true, captureReviewSeconds: 5 },

@@ -73,7 +73,14 @@ export const bootstrap = {
   httpUserAgent: "",
   config: { localMode: false, webApplicationURL: "", apiURL: "" },
   settings,
-  auth: { authenticated: false, user: null, apiBaseUrl: "", webBaseUrl: "", useLocalLogin: false },
+  auth: {
+    authenticated: false,
+    user: null,
+    userId: "eva",
+    apiBaseUrl: "",
+    webBaseUrl: "",
+    useLocalLogin: false,
+  },
   localRuntime: null,
 } as unknown as AppBootstrapData;
 

@@ -116,6 +116,7 @@ export class OrbelleCloudService {
     return {
       authenticated: this.#auth.ensureTokenFresh(),
       user: this.#auth.user,
+      userId: this.#auth.lastUserId,
       apiBaseUrl: this.#config.apiURL,
       webBaseUrl: this.#config.webApplicationURL,
       useLocalLogin: this.isLocalLoginEnabled(),

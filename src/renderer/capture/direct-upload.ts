@@ -36,6 +36,7 @@ function renderUploadState() {
 async function attemptUpload(capture: PageCapture): Promise<boolean> {
   setCameraStatus(translate("cameraStatusSavingPhoto"));
   const measurements = capture.metadata?.measurements;
+  const { userId } = state.auth;
   /** A late response must not disturb the next examination. */
   const isListed = () => state.captures.includes(capture);
   try {
@@ -46,6 +47,8 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
     return true;
   } catch (error) {
     if (!isListed()) return false;
+    const isRepeated = Boolean(capture.expiredUserId);
+    capture.expiredUserId = Object(error).httpStatus === 401 ? userId : "";
     const uploadError = mapFriendlyApiError(error);
     const failed = [capture];
     // Each further photo would wait as long for a server that does not respond.
@@ -56,6 +59,8 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
     }
     setCameraStatus(`${translate("cameraStatusPhotoSaveFailed")}: ${uploadError}`, "error");
     renderPosition();
+    // The session may have been renewed during the upload.
+    if (!isRepeated) retryAfterSignIn();
     return false;
   } finally {
     renderUploadState();
@@ -122,6 +127,14 @@ export async function resumeCapillaroscopy(open: UploadDestination) {
   // Only the patient and the name are needed. The images would repeat the photos that are listed already.
   if (response.ok) Object.assign(submission, response.data, { id, images: [] });
   refreshSelectors();
+}
+
+/** Sends the photos again that failed because this user's sign-in had expired. Another user's photos wait for Retry. */
+export function retryAfterSignIn() {
+  const { authenticated, userId } = state.auth;
+  if (!authenticated || !userId) return;
+  for (const capture of state.captures)
+    if (capture.expiredUserId === userId) void retryCaptureUpload(capture);
 }
 
 /**

@@ -87,6 +87,8 @@ export interface PageCapture extends CaptureRecord {
   /** The upload has had no response for some seconds. It need not end before the examination does. */
   isUploadSlow?: boolean;
   remoteImageId?: string;
+  /** The user whose sign-in had expired when the last upload failed. */
+  expiredUserId?: string;
 }
 
 export type MediaFilter = "all" | "photos" | "videos";
@@ -181,6 +183,7 @@ export const state = {
   auth: {
     authenticated: false,
     user: null,
+    userId: "",
     apiBaseUrl: "",
     webBaseUrl: "",
     useLocalLogin: false,

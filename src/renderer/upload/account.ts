@@ -1,5 +1,6 @@
 // The account panel of the capture screen, with sign-in and sign-out.
 import type { AuthSession, AuthUser } from "../../shared/contract/index.ts";
+import { retryAfterSignIn } from "../capture/direct-upload.ts";
 import { endCapillaroscopy } from "../cloud/finish.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
 import { avatarUrlFromRemote, fallbackAvatarDataUrl } from "../core/addresses.ts";
@@ -52,6 +53,7 @@ export function renderAuthSection() {
 export function showAuthSession(session: AuthSession) {
   state.auth = session;
   renderAuthSection();
+  retryAfterSignIn();
 }
 
 export function handleAuthSessionChanged(session: AuthSession) {

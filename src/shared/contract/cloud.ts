@@ -10,6 +10,8 @@ export interface AuthUser {
 export interface AuthSession {
   authenticated: boolean;
   user: AuthUser | null;
+  /** Identifies the user who is signed in or, after the end of the session, who was. Empty if unknown. */
+  userId: string;
   apiBaseUrl: string;
   webBaseUrl: string;
   useLocalLogin: boolean;

@@ -3,7 +3,6 @@ import { setTimeout } from "node:timers/promises";
 import type { Shell } from "@vistrel/shell";
 import type { OrbelleCloudService } from "../cloud/cloud-service.ts";
 import { createLogger } from "../foundation/app-logger.ts";
-import { clearSentryUser, setSentryUser } from "../foundation/sentry-service.ts";
 import { notifyAuthSessionChanged } from "../runtime/events.ts";
 import { forgetCloudWebviewSessions } from "../web-view/guests.ts";
 import { installCloudWebviewCookiePersistence } from "../web-view/session-cookie.ts";
@@ -19,7 +18,6 @@ export async function restoreSignIn(shell: Shell, cloud: OrbelleCloudService): P
   // Before the validation, which must also cover a session that the web application has kept.
   await installCloudWebviewCookiePersistence(shell);
   stopIfShuttingDown();
-  setSentryUser(cloud.getSession().user);
   const validation = validateStartupAuthSession(cloud);
   // The page must not wait long for a server that may be unreachable.
   if (cloud.isLocalLoginEnabled()) {
@@ -43,7 +41,6 @@ async function validateStartupAuthSession(cloud: OrbelleCloudService): Promise<v
 
 /** Lets the page offer Login when the session has ended by itself. An open capillaroscopy stays open. */
 export function handleLostSession(): void {
-  clearSentryUser();
   forgetCloudWebviewSessions();
   notifyAuthSessionChanged("session-lost");
 }

@@ -11,8 +11,11 @@ import { authorize } from "../../../test/cloud/identity-provider.ts";
 import { CLOUD_CONFIG, startTestCloud, type TestCloud, USERS } from "../../../test/cloud/index.ts";
 import { MemoryCredentialStore } from "../../../test/cloud/memory-credential-store.ts";
 import { fetchThrough } from "../foundation/network.ts";
+import { clearSentryUser, setSentryUser } from "../foundation/sentry-service.ts";
 import { type CloudConfig, type CloudServiceOptions, OrbelleCloudService } from "./cloud-service.ts";
 import type { PendingPhoto } from "./pending-uploads.ts";
+
+vi.mock(import("../foundation/sentry-service.ts"), { spy: true });
 
 const folder = mkdtempSync(join(tmpdir(), "cloud-service-"));
 let cloud: TestCloud;
@@ -192,6 +195,14 @@ describe("the session", () => {
     expect(cloud.faults.requests().map(({ headers }) => headers.authorization)).toEqual([bearer, bearer]);
     expect(eva.getSession()).toMatchObject({ authenticated: true, user: USERS.max });
   });
+});
+
+test("crash reports name the user until the session ends", async () => {
+  expect(setSentryUser).toHaveBeenLastCalledWith(expect.objectContaining(USERS.eva));
+  vi.mocked(clearSentryUser).mockClear();
+  cloud.faults.inject(/roles/, { status: 401 });
+  await eva.validateToken();
+  expect(clearSentryUser).toHaveBeenCalledTimes(1);
 });
 
 describe("a failing request", () => {

@@ -1,5 +1,4 @@
 import type { Shell } from "@vistrel/shell";
-import { clearSentryUser } from "../foundation/sentry-service.ts";
 import { notifyAuthSessionChanged } from "../runtime/events.ts";
 import { sharedState } from "../runtime/state.ts";
 import type { SharedSession } from "../schemes/local-host/api-proxy.ts";
@@ -14,7 +13,6 @@ export function createSharedSession(shell: Shell): SharedSession {
       // Before the cookie goes, so that the cookie watcher starts no second sign-out.
       await sharedState.cloudService?.endSession();
       removeWebviewSessionCookie(shell).catch(() => {});
-      clearSentryUser();
       notifyAuthSessionChanged("local-api-logout");
     },
   };

@@ -1,7 +1,6 @@
 // Signs the desktop and the web view in or out together.
 import type { Shell } from "@vistrel/shell";
 import type { AuthSession } from "../../shared/contract/index.ts";
-import { clearSentryUser, setSentryUser } from "../foundation/sentry-service.ts";
 import { notifyAuthSessionChanged } from "../runtime/events.ts";
 import { requireServices } from "../runtime/services.ts";
 import { usesLocalWebviewSessionCookies } from "./addresses.ts";
@@ -16,7 +15,7 @@ export async function signInFromWebview(
   source: "trigger-login" | "webview-redirect",
 ): Promise<void> {
   try {
-    setSentryUser((await loginWithAuth0SystemBrowser(shell)).user);
+    await loginWithAuth0SystemBrowser(shell);
   } catch (error) {
     await resetCloudWebviewLoginPrompts(`${source}-failed`);
     throw error;
@@ -30,7 +29,6 @@ export async function signOut(shell: Shell, source: "logout" | "webview-auth0-lo
   const loggedOut = requireServices().cloud.logout();
   forgetCloudWebviewSessions();
   void replaceWebviewSession(shell);
-  clearSentryUser();
   notifyAuthSessionChanged(source);
   return loggedOut;
 }

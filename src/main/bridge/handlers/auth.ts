@@ -1,6 +1,5 @@
 import type { Shell } from "@vistrel/shell";
-import type { AuthSession, LoginResult } from "../../../shared/contract/index.ts";
-import { setSentryUser } from "../../foundation/sentry-service.ts";
+import type { LoginResult } from "../../../shared/contract/index.ts";
 import { requireServices } from "../../runtime/services.ts";
 import { loginWithAuth0SystemBrowser } from "../../web-view/browser-sign-in.ts";
 import { injectWebviewToken } from "../../web-view/hand-off.ts";
@@ -13,11 +12,11 @@ export function authHandlers(shell: Shell) {
   /** Passes a new session on to the web view. The response does not wait for the web view to load. */
   const share = (result: LoginResult) => {
     void injectWebviewToken(true);
-    return trackUser(result);
+    return result;
   };
 
   return {
-    "auth:get-session": () => trackUser(cloud().getSession()),
+    "auth:get-session": () => cloud().getSession(),
     "auth:local-setup-status": () => cloud().getLocalSetupStatus(),
     "auth:login": async (request) =>
       share(
@@ -33,10 +32,4 @@ export function authHandlers(shell: Shell) {
     },
     "auth:logout": () => signOut(shell, "logout"),
   } satisfies Partial<Handlers>;
-}
-
-/** Makes the session's user, or nobody, the user of crash reports. */
-function trackUser<Session extends AuthSession>(session: Session): Session {
-  setSentryUser(session.user);
-  return session;
 }

@@ -1,12 +1,13 @@
 import type { AuthUser } from "../../../shared/contract/index.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
+import { clearSentryUser, setSentryUser } from "../../foundation/sentry-service.ts";
 import type { AuthStorage } from "./auth-storage.ts";
 import { isTokenExpired } from "./jwt.ts";
 import { describeEmail, tokenLogPayload, userLogPayload } from "./log-payloads.ts";
 
 const log = createLogger("auth-service");
 
-/** The bearer token and its user, kept in step with the credential store. There is no refresh token. */
+/** The bearer token and its user, kept in step with the credential store and the crash reporter. There is no refresh token. */
 export class AuthState {
   readonly #storage: AuthStorage;
   readonly #onCleared: (reason: string) => void;
@@ -72,6 +73,7 @@ export class AuthState {
     log.info("Clearing auth session", { reason, ...tokenLogPayload(this.#token), userEmail });
     this.#token = "";
     this.#user = null;
+    clearSentryUser();
     this.#onCleared(reason);
     return this.#storage.clear();
   }
@@ -80,6 +82,7 @@ export class AuthState {
     this.#token = token;
     this.#user = user;
     this.#lastUserId = user.sub || user.email;
+    setSentryUser(user);
     log.info("Auth token set in memory", tokenLogPayload(token));
   }
 }

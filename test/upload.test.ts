@@ -166,8 +166,6 @@ test("after crashes of the page during an upload, the dialog goes on with the sa
   );
   cloud.faults.inject(new RegExp(`^GET .*/submissions/${begun!.id}$`), { status: 404 });
   await page.reload();
-  await uploadStatus("Could not load upload details");
-  await page.locator("#cloudRefreshButton").click();
   await uploadStatus("4 image(s)");
   expect(await page.locator("#patientSelect").inputValue()).toBe("P-0002");
   expect(await page.locator("#submissionNameInput").inputValue()).toMatch(/^P-0002 /);

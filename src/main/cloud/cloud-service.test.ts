@@ -318,6 +318,16 @@ describe("the workspace", () => {
   });
 });
 
+test("a submission is gone only if the API itself says so, and not a gateway", async () => {
+  const { submissionId } = await eva.submissions.createSubmission({ name: "Visit" });
+  const read = (id: string) => eva.submissions.getSubmission({ submissionId: id });
+  cloud.faults.inject(/submissions/, { status: 404 });
+  expect(await read(submissionId)).toMatchObject({ name: "Visit" });
+  await expect(read(randomUUID())).rejects.toMatchObject({ httpStatus: 404 });
+  cloud.faults.inject(/./, { status: 404 }, Number.POSITIVE_INFINITY);
+  await expect(read(submissionId)).rejects.toMatchObject({ httpStatus: 503 });
+});
+
 describe("an upload", () => {
   async function setUp(fingerSector: "B" | "NONE") {
     const bytes = await photo();
@@ -414,13 +424,14 @@ describe("an upload", () => {
   });
 
   test.each([
-    ["the API is down", /./],
-    ["only deletions are refused", /^DELETE/],
-  ])("does not count as deleted after a gateway's 404, when %s", async (_, requests) => {
+    ["the API is down", /./, 503],
+    ["only deletions are refused", /^DELETE/, 404],
+  ])("does not count as deleted after a gateway's 404, when %s", async (_, requests, httpStatus) => {
     const { target, upload } = await setUp("B");
     const { imageId } = await upload();
     cloud.faults.inject(requests, { status: 404 }, Number.POSITIVE_INFINITY);
-    await expect(eva.submissions.deleteSubmissionImage({ ...target, imageId })).rejects.toThrow("404");
+    const deletion = eva.submissions.deleteSubmissionImage({ ...target, imageId });
+    await expect(deletion).rejects.toMatchObject({ httpStatus });
     cloud.faults.reset();
     expect((await eva.submissions.getSubmission(target)).images).toHaveLength(1);
   });

@@ -12,9 +12,8 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
-import { HttpStatusError } from "./api/http.ts";
+import { HttpStatusError, unconfirmedResponse } from "./api/http.ts";
 import { type Account, type PendingPhoto, PendingUploads, type WaitingReason } from "./pending-uploads.ts";
-import type { Submissions } from "./records/submissions.ts";
 
 const CLOUD = "https://api.clinic.test/";
 
@@ -24,7 +23,6 @@ let photos: string;
 const uploadSubmissionImage = vi.fn();
 const deleteSubmissionImage = vi.fn();
 const getSubmission = vi.fn();
-const submissionExists = vi.fn<Submissions["submissionExists"]>();
 const keepRefusedPhotos = vi.fn(async (refused: PendingPhoto[]) => refused);
 const reportWaitingPhotos = vi.fn((_: ReadonlyMap<WaitingReason, number>) => {});
 beforeEach(() => {
@@ -41,7 +39,7 @@ afterEach(() => {
 const start = (account: Account) =>
   new PendingUploads({
     storageDir,
-    submissions: { uploadSubmissionImage, deleteSubmissionImage, getSubmission, submissionExists },
+    submissions: { uploadSubmissionImage, deleteSubmissionImage, getSubmission },
     account: () => account,
     keepRefusedPhotos,
     reportWaitingPhotos,
@@ -176,7 +174,8 @@ test.each<[string, string, unknown, string, WaitingReason?, exists?: boolean | "
   ["no response", "sent again", new Error("fetch failed"), "eva", "waitingForServer"],
 ])("after %s, the photo is %s", async (...row) => {
   const [, outcome, error, user, reason = "waitingForAcceptance", exists = true] = row;
-  submissionExists.mockResolvedValue(exists === "unknown" ? undefined : exists);
+  if (exists === true) getSubmission.mockResolvedValue({ images: [] });
+  else getSubmission.mockRejectedValue(exists ? unconfirmedResponse() : refusal(404));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   await newRun(CLOUD, "eva").add(writePhoto("a", "monday"));
   const run = newRun(CLOUD, user);
@@ -198,7 +197,7 @@ test.each<[string, string, unknown, string, WaitingReason?, exists?: boolean | "
 test("a photo waits for its user if the sessions do not tell their users", async () => {
   await newRun(CLOUD, "").add(writePhoto("a", "monday"));
   uploadSubmissionImage.mockRejectedValueOnce(refusal(404));
-  submissionExists.mockResolvedValue(false);
+  getSubmission.mockRejectedValue(refusal(404));
   const run = newRun(CLOUD, "");
   await run.storeLeftovers();
   expect(keepRefusedPhotos).not.toHaveBeenCalled();
@@ -424,7 +423,7 @@ test("what an ended examination leaves unsaved is stored, or kept, without a res
   const [refused, stored, late] = ["a", "b", "c"].map((id) => writePhoto(id, "monday"));
   for (const photo of [refused, stored, late]) await run.add(photo!);
   await run.remove(stored!);
-  submissionExists.mockResolvedValue(true);
+  getSubmission.mockResolvedValue({ images: [] });
   uploadSubmissionImage.mockRejectedValueOnce(refusal(413));
   run.takeOver([refused!, stored!, late!]);
   await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));

@@ -17,7 +17,7 @@ import { createLogger, describeError } from "../foundation/app-logger.ts";
 import { atomicWriteFile, makeFolderSync, removeFile } from "../foundation/atomic-file.ts";
 import { temporaryCaptureRoot } from "../foundation/capture-paths.ts";
 import { readJsonFile } from "../foundation/json-file.ts";
-import { hasHttpStatus } from "./api/http.ts";
+import { hasHttpStatus, unconfirmedResponse } from "./api/http.ts";
 import type { Submissions, UploadedCapture } from "./records/submissions.ts";
 
 const log = createLogger("pending-uploads");
@@ -61,10 +61,7 @@ export type WaitingReason =
 interface PendingUploadsOptions {
   /** The user-data folder. */
   storageDir: string;
-  submissions: Pick<
-    Submissions,
-    "uploadSubmissionImage" | "deleteSubmissionImage" | "getSubmission" | "submissionExists"
-  >;
+  submissions: Pick<Submissions, "uploadSubmissionImage" | "deleteSubmissionImage" | "getSubmission">;
   /** The cloud in use, and the user who is signed in or was last. */
   account(): Account;
   /** Copies photos to where the user finds them, and tells the user. Resolves to the photos copied. */
@@ -286,11 +283,12 @@ export class PendingUploads {
         photo.userId === this.#options.account().userId &&
         !this.#isOfOtherDatabase(photo);
       if (!isGone && !isFinalUploadRefusal(error)) throw error;
-      // A gateway can respond in the place of the API.
-      const exists = await this.#options.submissions.submissionExists(request);
-      const isConfirmed = isGone ? exists === false : exists !== undefined;
-      if (isConfirmed) return false;
-      throw Object.assign(new Error("The API does not confirm the response"), { httpStatus: 503 });
+      // Rejects while a gateway responds in the place of the API.
+      const submission = await this.#options.submissions.getSubmission(request).catch((reason: unknown) => {
+        if (!hasHttpStatus(reason, 404, 410)) throw reason;
+      });
+      if (isGone && submission) throw unconfirmedResponse();
+      return false;
     }
   }
 

@@ -24,7 +24,6 @@ test("a photo that is deleted while its upload waits for its measurements leaves
     uploadSubmissionImage: vi.fn(async () => ({ submissionId: "monday", imageId: "7", image: null })),
     deleteSubmissionImage: vi.fn(),
     getSubmission: vi.fn(),
-    submissionExists: vi.fn(),
   };
   const pendingUploads = new PendingUploads({
     storageDir: camera.root,

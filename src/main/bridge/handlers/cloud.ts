@@ -1,13 +1,7 @@
 import type { Shell } from "@vistrel/shell";
 import { requireServices } from "../../runtime/services.ts";
 import type { Handlers } from "../gate.ts";
-import {
-  createSubmission,
-  getSubmission,
-  loadWorkspace,
-  sessionSubmission,
-  uploadCapture,
-} from "../operations/cloud.ts";
+import { createSubmission, loadWorkspace, sessionSubmission, uploadCapture } from "../operations/cloud.ts";
 
 export function cloudHandlers(shell: Shell) {
   const workspace = () => requireServices().cloud.workspace;
@@ -23,7 +17,7 @@ export function cloudHandlers(shell: Shell) {
     "cloud:create-folder": (request) => workspace().createFolder(request ?? {}),
     "cloud:create-submission": (request) => createSubmission(request ?? {}),
     "cloud:session-submission": sessionSubmission,
-    "cloud:get-submission": (request) => getSubmission(request ?? {}),
+    "cloud:get-submission": (request) => submissions().getSubmission(request ?? {}),
     "cloud:upload-submission-image": (request) => uploadCapture(request ?? {}),
     "cloud:delete-submission-image": (request) => submissions().deleteSubmissionImage(request ?? {}),
     "cloud:get-submission-images-presigned-urls": (request) =>

@@ -4,13 +4,10 @@ import type {
   CloudBootstrapResult,
   ImageUploadRequest,
   ImageUploadResult,
-  Payload,
   SubmissionCreateRequest,
   SubmissionCreateResult,
-  SubmissionDetails,
   UploadDestination,
 } from "../../../shared/contract/index.ts";
-import { hasHttpStatus } from "../../cloud/api/http.ts";
 import { ensureCaptureUuid } from "../../foundation/capture-uuid.ts";
 import { mainText } from "../../foundation/texts/index.ts";
 import { getLanguage } from "../../runtime/language.ts";
@@ -44,20 +41,6 @@ export function createSubmission(request: Partial<SubmissionCreateRequest>): Pro
     );
   }
   return creation;
-}
-
-/** Fails with 404 only if the API confirms that status. A gateway can respond with it in the place of the API. */
-export async function getSubmission(
-  request: Partial<Payload<"cloud:get-submission">>,
-): Promise<SubmissionDetails> {
-  const { submissions } = requireServices().cloud;
-  try {
-    return await submissions.getSubmission(request);
-  } catch (error) {
-    const isGone = hasHttpStatus(error, 404, 410);
-    if (!isGone || (await submissions.submissionExists(request)) === false) throw error;
-    throw Object.assign(new Error("The API does not confirm the response"), { httpStatus: 503 });
-  }
 }
 
 /** Waits for a creation that is under way, during which the session may end. */

@@ -36,6 +36,10 @@ export function hasHttpStatus(error: unknown, ...statuses: number[]): boolean {
   return error instanceof HttpStatusError && statuses.includes(error.status);
 }
 
+/** For a response that a gateway may have sent in the place of the API. */
+export const unconfirmedResponse = () =>
+  Object.assign(new Error("The API does not confirm the response"), { httpStatus: 503 });
+
 const timeoutError = (timeoutMs: number) =>
   Object.assign(new Error(`Request timed out after ${timeoutMs}ms`), { code: "ETIMEDOUT" });
 

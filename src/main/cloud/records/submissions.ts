@@ -19,7 +19,7 @@ import { createLogger, describeError } from "../../foundation/app-logger.ts";
 import { captureUploadIdempotencyHeaders } from "../../foundation/capture-uuid.ts";
 import { isRecord, nowMillis, safeString } from "../../foundation/utils.ts";
 import { type ApiClient, apiPath } from "../api/api-client.ts";
-import { hasHttpStatus } from "../api/http.ts";
+import { hasHttpStatus, unconfirmedResponse } from "../api/http.ts";
 import type { Organizations } from "./organizations.ts";
 import { asRecord, normalizeId, toImage, toSubmission } from "./responses.ts";
 
@@ -71,24 +71,21 @@ export class Submissions {
     return { submissionId: normalizeId(response) || normalizeId(asRecord(response).submissionId) };
   }
 
+  /** Fails with 404 only if the API confirms that status. A gateway responds with it while the API behind it is down. */
   async getSubmission(request: Partial<Payload<"cloud:get-submission">>): Promise<SubmissionDetails> {
     const id = required(request, "submissionId");
     const { organizationId } = request;
-    return toSubmission(await this.#api.requestJson(apiPath`submissions/${id}`, { organizationId }), id);
-  }
-
-  /** Undefined if the API does not tell. */
-  async submissionExists(request: Partial<Payload<"cloud:get-submission">>): Promise<boolean | undefined> {
-    // A gateway responds with 404 to every request while the API behind it is down.
-    const isApiUp = await this.#organizations.list().then(
-      () => true,
-      () => false,
-    );
-    if (!isApiUp) return undefined;
-    return this.getSubmission(request).then(
-      () => true,
-      (error: unknown) => (hasHttpStatus(error, 404, 410) ? false : undefined),
-    );
+    const read = async () =>
+      toSubmission(await this.#api.requestJson(apiPath`submissions/${id}`, { organizationId }), id);
+    try {
+      return await read();
+    } catch (error) {
+      if (!hasHttpStatus(error, 404, 410)) throw error;
+      await this.#organizations.list().catch(() => {
+        throw unconfirmedResponse();
+      });
+      return read();
+    }
   }
 
   /** Makes one attempt. Repeating a failed upload is safe: the capture's UUID is the idempotency key. */

@@ -7,7 +7,7 @@ import { describeEmail, tokenLogPayload, userLogPayload } from "./log-payloads.t
 
 const log = createLogger("auth-service");
 
-/** The bearer token and its user, kept in step with the credential store and the crash reporter. There is no refresh token. */
+/** The bearer token and its user. The credential store and crash reports follow them. There is no refresh token. */
 export class AuthState {
   readonly #storage: AuthStorage;
   readonly #onCleared: (reason: string) => void;
@@ -81,7 +81,7 @@ export class AuthState {
   #set(token: string, user: AuthUser): void {
     this.#token = token;
     this.#user = user;
-    this.#lastUserId = user.sub || user.email;
+    this.#lastUserId = user.sub || user.email.toLowerCase();
     setSentryUser(user);
     log.info("Auth token set in memory", tokenLogPayload(token));
   }

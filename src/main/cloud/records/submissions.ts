@@ -71,7 +71,7 @@ export class Submissions {
     return { submissionId: normalizeId(response) || normalizeId(asRecord(response).submissionId) };
   }
 
-  /** Fails with 404 only if the API confirms that status. A gateway responds with it while the API behind it is down. */
+  /** Fails with 404 only if the API itself does. A gateway responds with 404 while the API behind it is down. */
   async getSubmission(request: Partial<Payload<"cloud:get-submission">>): Promise<SubmissionDetails> {
     const id = required(request, "submissionId");
     const { organizationId } = request;

@@ -2,7 +2,7 @@
 
 import { openCaptureLayer, rawFrameToRgba } from "@quillon/framekit";
 import sharp, { type Sharp } from "sharp";
-import { beforeAll, describe, expect, test, vi } from "vitest";
+import { beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { PATIENCE_MS } from "../../../../test/patience.ts";
 import type { InferenceReply, QualityFrame } from "../protocol.ts";
 import { resolveQualityModels } from "../quality-models.ts";
@@ -86,8 +86,7 @@ test("a black frame is dark, and a green one shows no finger", async () => {
 });
 
 describe("the benchmark", () => {
-  /** Measures five runs after the warm-up. `interrupt` is called during each run. */
-  async function benchmark(interrupt = () => {}) {
+  async function openBenchmark() {
     const durations: number[] = [];
     const timed = new QualityWorker({
       post: (message) => {
@@ -96,22 +95,23 @@ describe("the benchmark", () => {
       exit() {},
     });
     await timed.handle({ type: "init", ...models });
-    for (let id = 1; id <= 6; id++) {
-      const done = timed.handle({ type: "benchmark", id });
-      process.nextTick(interrupt);
-      await done;
-    }
-    await timed.handle({ type: "close" });
-    return durations.slice(1);
+    onTestFinished(() => timed.handle({ type: "close" }));
+    return { durations, run: () => timed.handle({ type: "benchmark", id: 1 }) };
   }
 
-  test("measures the same in its first run as in the later ones", async () => {
-    const [first, ...later] = await benchmark();
-    expect(first).toBeLessThan(3 * Math.max(...later));
+  test("allocates memory only in its warm-up, because an allocation takes longer than an inference", async () => {
+    const { run } = await openBenchmark();
+    await run();
+    const before = process.memoryUsage.rss();
+    await run();
+    expect(process.memoryUsage.rss() - before).toBeLessThan(10_000_000);
   });
 
   test("leaves out the time in which other programs use the processor", async () => {
-    const sleep = () => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
-    expect(Math.max(...(await benchmark(sleep)))).toBeLessThan(200);
+    const { durations, run } = await openBenchmark();
+    vi.spyOn(process, "cpuUsage").mockReturnValue({ user: 12_000, system: 500 });
+    onTestFinished(() => void vi.restoreAllMocks());
+    await run();
+    expect(durations).toEqual([12.5]);
   });
 });

@@ -154,7 +154,7 @@ test("a producer that throws fails only the start attempt", async () => {
   expect(microscope.running).toBeNull();
 });
 
-test("thirty consecutive failures stop the camera; a valid frame resets the count", async () => {
+test("thirty consecutive failures stop the camera; a valid frame resets the count and ends the warning", async () => {
   const { microscope, service, statuses, payloads } = await streaming();
   const broken = () => ({ result: -5 });
   const whole = microscope.read;
@@ -162,11 +162,11 @@ test("thirty consecutive failures stop the camera; a valid frame resets the coun
   vi.advanceTimersByTime(29 * 8);
   microscope.read = whole;
   vi.advanceTimersByTime(8);
-  expect(statuses()).toEqual(["connecting 1", "ready 1", "recovering 1"]);
+  expect(statuses()).toEqual(["connecting 1", "ready 1", "recovering 1", "ready 1"]);
 
   microscope.read = broken;
   vi.advanceTimersByTime(30 * 8);
-  expect(statuses().slice(3)).toEqual(["recovering 1", "fatal 1", "stopped 1"]);
+  expect(statuses().slice(4)).toEqual(["recovering 1", "fatal 1", "stopped 1"]);
   expect(payloads("camera:error")).toEqual([
     expect.objectContaining({ messageKey: "cameraStatusDisconnected", actionable: true }),
   ]);

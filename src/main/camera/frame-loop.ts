@@ -36,6 +36,8 @@ interface Needs
 export class FrameLoop {
   previewPaused = false;
   consecutiveFrameFailures = 0;
+  /** The page shows a failure until the next frame. */
+  #failureReported = false;
   #frameLoop: NodeJS.Timeout | undefined;
   #lastVendorPollAt = 0;
   #lastCaptureButtonPollAt = 0;
@@ -168,6 +170,8 @@ export class FrameLoop {
     const { producer, progress, transport, firstFrame } = this.#needs;
     this.consecutiveFrameFailures = 0;
     progress.recordPreviewProducerDropBaseline(frame);
+    if (this.#failureReported && firstFrame.firstPreviewFrameReceived) firstFrame.emitReadyStatus();
+    this.#failureReported = false;
     firstFrame.noteFrameReceived();
     producer.noteFrameDelivered(frame);
     this.#needs.quality.maybeRunQualityInference(frame, now);
@@ -185,7 +189,7 @@ export class FrameLoop {
   }
 
   #countFailedRead(read: FrameRead | undefined): boolean {
-    const { native, open, events, transport, start } = this.#needs;
+    const { native, open, transport, start } = this.#needs;
     const code = frameFailureResult(read);
     transport.countDroppedFrame();
     this.consecutiveFrameFailures += 1;
@@ -200,13 +204,7 @@ export class FrameLoop {
         nativeError: native.getLastError?.(),
         threshold: CONSECUTIVE_FRAME_FAILURE_THRESHOLD,
       });
-      events.emitCameraStatus(
-        "recovering",
-        `Temporary camera frame processing failure (${code}); retrying.`,
-        false,
-        undefined,
-        "cameraStatusRecovering",
-      );
+      this.#reportFailure(`Temporary camera frame processing failure (${code}); retrying.`);
     }
     if (this.consecutiveFrameFailures < CONSECUTIVE_FRAME_FAILURE_THRESHOLD) return true;
     this.#recoverOrGiveUp("consecutive frame processing failures", "consecutive frame failures", code);
@@ -215,18 +213,17 @@ export class FrameLoop {
 
   #countException(error: unknown): void {
     this.consecutiveFrameFailures += 1;
-    if (this.consecutiveFrameFailures === 1) {
-      this.#needs.events.emitCameraStatus(
-        "recovering",
-        `Temporary camera read failure; retrying: ${describeError(error).message}`,
-        false,
-        undefined,
-        "cameraStatusRecovering",
-      );
-    }
+    if (this.consecutiveFrameFailures === 1)
+      this.#reportFailure(`Temporary camera read failure; retrying: ${describeError(error).message}`);
     captureSentryException(error, { scope: "camera:poll-frame" });
     if (this.consecutiveFrameFailures < CONSECUTIVE_FRAME_FAILURE_THRESHOLD) return;
     this.#recoverOrGiveUp("consecutive poll exceptions", "consecutive poll exceptions");
+  }
+
+  #reportFailure(message: string): void {
+    this.#failureReported = true;
+    const key = "cameraStatusRecovering";
+    this.#needs.events.emitCameraStatus("recovering", message, false, undefined, key);
   }
 
   #recoverOrGiveUp(recoveryReason: string, reason: string, nativeResult?: number): void {

@@ -178,13 +178,15 @@ test("a killed browser is started again, and no capture is lost", async () => {
   expect(existsSync(photo.data!.path)).toBe(true);
 });
 
-test("closing asks about captures; a restart leaves nothing of the first run", async () => {
+test("closing asks about captures; a restart logs a damaged file and leaves nothing of the first run", async () => {
   const page = await program.findPage();
   program.answer({ button: 3 });
   await page.evaluate(() => OrbelleDesktopAPI.quitApp());
   await expect.poll(program.log).toContain("App event: before-quit");
   expect(program.process.exitCode).toBeNull();
 
+  const configFile = join(program.home, ".vistrel/config.json");
+  writeFileSync(configFile, '{"auth0ClientId": "not for the log",}');
   program.answer({ button: 2 });
   // The page may be gone before its answer comes.
   await page.evaluate(() => void OrbelleDesktopAPI.restartApp());
@@ -192,6 +194,8 @@ test("closing asks about captures; a restart leaves nothing of the first run", a
   const pids = () =>
     [...program.log().matchAll(/Boot: starting {"pid":(\d+)/g)].map(([, pid]) => Number(pid));
   await expect.poll(pids).toHaveLength(2);
+  await expect.poll(program.log).toContain(`not valid JSON {"path":"${configFile}"}`);
+  expect(program.log()).not.toContain("not for the log");
   const [, second] = pids();
   process.kill(second!, "SIGTERM");
   // By its command line, as a process without a parent can stay listed after its end.

@@ -55,7 +55,8 @@ export async function startApplication(shell: Shell): Promise<void> {
 function readConfigEarly(shell: Shell): void {
   let disableSentry = false;
   try {
-    const config = loadAppConfig(shell);
+    // The first log line fixes the log's folder, which depends on this configuration.
+    const config = loadAppConfig(shell, { warn: false });
     sharedState.appConfig = config;
     disableSentry = config.disableSentry;
     const pageOrigin = config.localMode ? null : pageOriginBeside(config.webApplicationURL);

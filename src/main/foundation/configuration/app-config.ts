@@ -19,19 +19,27 @@ export interface Installation {
   folders: { application: string };
 }
 
+interface ReadOptions {
+  /** Whether to log damaged files, which are ignored. */
+  warn?: boolean;
+}
+
 type Source = { [Key in keyof AppConfig]?: unknown };
 
 /**
  * The deployment's configuration: the one embedded in the build, else the defaults of an installed copy, else
  * (in development) the configuration files, a later one winning key by key.
  */
-export function loadAppConfig(app: Installation): AppConfig {
-  const embedded = getEmbeddedAppConfig();
-  const config = toAppConfig(embedded ?? (app.installed ? {} : readDevelopmentSources(app)));
+export function loadAppConfig(app: Installation, options: ReadOptions = {}): AppConfig {
+  const embedded: Source | undefined = getEmbeddedAppConfig();
+  const isDevelopment = !embedded && !app.installed;
+  const user: Source | undefined =
+    isDevelopment || embedded?.localMode === true
+      ? readJsonFile(resolveUserConfigPath(), options)
+      : undefined;
+  const config = toAppConfig(embedded ?? (isDevelopment ? readDevelopmentSources(app, user, options) : {}));
   // The storage folder belongs to the machine, not to the build: the user's choice counts for every copy.
-  if (config.localMode || (!embedded && !app.installed)) {
-    config.localStorageDataDir = userStorageDataDir() || config.localStorageDataDir;
-  }
+  config.localStorageDataDir = safeString(user?.localStorageDataDir) || config.localStorageDataDir;
   return config;
 }
 
@@ -55,11 +63,6 @@ export function saveUserLocalStorageDataDir(dataDir: string): string {
   return localStorageDataDir;
 }
 
-function userStorageDataDir(): string {
-  const source: Source | undefined = readJsonFile(resolveUserConfigPath());
-  return safeString(source?.localStorageDataDir);
-}
-
 /**
  * The working folder and those of the program. A configuration names programs to run, so folders that other users can
  * write to are left out, and so are all folders above the checkout.
@@ -72,21 +75,17 @@ export function searchFolders({ executablePath, folders }: Installation): string
   );
 }
 
-function readDevelopmentSources(app: Installation): Source {
+function readDevelopmentSources(app: Installation, user: Source | undefined, options: ReadOptions): Source {
   let installation: Source | undefined;
   for (const folder of searchFolders(app)) {
     const file = join(folder, "config.json");
     // If others can write to this folder, it is the program's own, where they could also change the program.
     const isTrusted = isWritableByUserOnly(file) || !isWritableByUserOnly(folder);
-    if (isTrusted) installation ??= readJsonFile(file);
+    if (isTrusted) installation ??= readJsonFile(file, options);
   }
 
   const explicitPath = findExplicitPath();
-  const sources = [
-    installation,
-    readJsonFile(resolveUserConfigPath()),
-    explicitPath ? readExplicitSource(explicitPath) : undefined,
-  ];
+  const sources = [installation, user, explicitPath ? readExplicitSource(explicitPath) : undefined];
   // Null keeps the earlier value. An empty string overrides it and later selects the default.
   const given = sources.flatMap((source) =>
     Object.entries(source ?? {}).filter(([, value]) => value !== null),

@@ -58,6 +58,12 @@ describe("mapFriendlyApiError", () => {
       "net::ERR_CERT_DATE_INVALID",
       "A secure connection could not be established. Check your computer's date and network or proxy certificate settings.",
     ],
+    [
+      "a folder that is write-protected",
+      failed("EACCES: permission denied, mkdir '/mnt/x'", { code: "EACCES" }),
+      "You don't have permission to perform this action.",
+    ],
+    ["a folder that is gone", "ENOENT: no such file, open '/x'", "The requested element was not found."],
     ["a file system's code", failed("disk is full", { code: "ENOSPC" }), "disk is full"],
     ["an HTML page", "HTTP 400 Bad Request: <!DOCTYPE html><p>no</p>", "Unexpected error"],
     [

@@ -65,10 +65,13 @@ const statusMessages: Readonly<Record<number, TextKey>> = {
   429: "apiErrorHttp429",
 };
 
-/** Patterns that identify connection failures and a full drive. The first match wins. */
+/** Patterns that identify connection failures and the errors of a drive. The first match wins. */
 const systemMessages: readonly (readonly [RegExp, TextKey])[] = [
   // Words of the system, also in the video encoder's output. A translated text has the code only.
   [/no space left on device|disk quota exceeded/i, "apiErrorStorageFull"],
+  // Only the system's own messages, such as "EACCES: permission denied, mkdir '/x'". They follow the code and name.
+  [/^\w* \w* (?:EACCES|EPERM|EROFS): /, "apiErrorHttp403"],
+  [/^\w* \w* (?:ENOENT|ENOTDIR): /, "apiErrorHttp404"],
   [
     /\b(?:ETIMEDOUT|ESOCKETTIMEDOUT|UND_ERR_(?:CONNECT|HEADERS|BODY)_TIMEOUT|ERR_(?:CONNECTION_)?TIMED_OUT|TimeoutError|timed?\s*out)\b/i,
     "apiErrorHttp408",

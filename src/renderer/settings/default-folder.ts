@@ -1,5 +1,5 @@
 import { dom } from "../core/dom.ts";
-import { unwrapResult } from "../core/errors.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { state } from "../core/state.ts";
 import { isLocalRuntimeMode, translate } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
@@ -46,7 +46,7 @@ export async function chooseDefaultSessionFolderFromUi() {
       : "";
   } catch (error) {
     const failed = translate("defaultSessionFolderOperationFailed");
-    dom.defaultSessionFolderStatus.textContent = `${failed}: ${(error as Error).message}`;
+    dom.defaultSessionFolderStatus.textContent = `${failed}: ${mapFriendlyApiError(error)}`;
   } finally {
     renderDefaultSessionFolderSetting();
   }

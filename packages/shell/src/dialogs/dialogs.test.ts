@@ -172,7 +172,7 @@ describe("in a dialog window", () => {
         (dialogs) => dialogs.openFolder({ startPath: folder }),
         type(join(folder, "nowhere")),
         choose,
-        shows("ENOENT"),
+        shows("Could not open folder"),
         choose,
         type(join(folder, "inner")),
         choose,

@@ -73,9 +73,9 @@ export async function showFilePicker(
       select(undefined);
       up.disabled = !view.parent;
       return true;
-    } catch (error) {
+    } catch {
       refresh();
-      notice.textContent = (error as Error).message;
+      notice.textContent = labels.notOpened;
       return false;
     }
   }
@@ -121,8 +121,8 @@ export async function showFilePicker(
           (await main.invoke("make-folder", { folder: view.path, name: input.value.trim() })) as string,
         );
         list.focus();
-      } catch (error) {
-        notice.textContent = (error as Error).message;
+      } catch {
+        notice.textContent = labels.notCreated;
       }
     };
     newFolder.after(input);

@@ -47,6 +47,8 @@ export interface PickerLabels {
   cancel: string;
   name: string;
   newFolder: string;
+  notOpened: string;
+  notCreated: string;
   empty: string;
   replace: string;
   /** The overwrite prompt, shown after the file name. */

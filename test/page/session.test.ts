@@ -79,6 +79,19 @@ it.each([
   expect(await page.locator("#openExistingSessionButton").isVisible()).toBe(true);
 });
 
+it("clears a failure to open the folder once the folder opens", async () => {
+  const { page, answers } = await openMicroscopePage({
+    captures,
+    answers: { openSessionFolder: { ok: false } },
+  });
+  const notice = page.locator("#cameraNotice", { hasText: "Could not open folder" });
+  await page.locator("#openCurrentSessionFolderButton").click();
+  await notice.waitFor();
+  answers.openSessionFolder = { ok: true };
+  await page.locator("#openCurrentSessionFolderButton").click();
+  await notice.waitFor({ state: "hidden" });
+});
+
 it("waits for a pending photo before closing the session", async () => {
   let finish = (_: CaptureRecord) => {};
   const capturePhoto = () =>

@@ -1,11 +1,11 @@
 import type { CameraServiceDiagnostics } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
-import { unwrapResult } from "../core/errors.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { showPreviewPlaceholder } from "../core/preview-placeholder.ts";
 import { currentSelectedCamera } from "../core/selection.ts";
 import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
-import { hideCameraNotice, setCameraStatus } from "../core/status-line.ts";
+import { failureStatus, hideCameraNotice, setCameraStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 import { beginCameraChange, selectCurrentCamera, showCameraError } from "./opening.ts";
@@ -55,6 +55,8 @@ export function applyNoCameraDiagnostics(diagnostics: CameraServiceDiagnostics) 
   if (linuxVideo?.devices.length === 0 && !linuxVideo.listError) hideCameraNotice();
 }
 
+const wifiFailure = failureStatus();
+
 export async function setIncludeWifiCamerasFromUi() {
   const box = dom.includeWifiCamerasToggle;
   const includeWifiCameras = box.checked;
@@ -62,6 +64,7 @@ export async function setIncludeWifiCamerasFromUi() {
   try {
     if (!includeWifiCameras) dropRunningProbe();
     await saveSettingsPatch({ includeWifiCameras });
+    wifiFailure.end();
     if (includeWifiCameras) {
       void refreshWifiCameraList();
       return;
@@ -71,7 +74,7 @@ export async function setIncludeWifiCamerasFromUi() {
     if (selected && isWifi(selected)) await refreshCameraList();
     else populateCameraSelect({ preserveCameraReady: true });
   } catch (error) {
-    setCameraStatus((error as Error).message, "error");
+    wifiFailure.show(mapFriendlyApiError(error));
   } finally {
     box.checked = state.settings.includeWifiCameras === true;
     box.disabled = false;

@@ -1,7 +1,7 @@
 // The actions of the session panel: open an existing session, show the session folder, close the session.
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { state } from "../core/state.ts";
-import { setCameraStatus } from "../core/status-line.ts";
+import { failureStatus, setCameraStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import { isDirectUploadWorkflow, safeString } from "../core/utilities.ts";
 import type { TextKey } from "../i18n/tables.ts";
@@ -55,6 +55,8 @@ export function openExistingSessionFromUi() {
   });
 }
 
+const openingFailure = failureStatus();
+
 export async function openCurrentSessionFolderFromUi() {
   if (!safeString(state.sessionPath) || !hasSessionFolderActions()) {
     refreshSessionFolderActions();
@@ -62,9 +64,10 @@ export async function openCurrentSessionFolderFromUi() {
   }
   try {
     const { ok } = unwrapResult(await OrbelleDesktopAPI.openSessionFolder());
-    if (!ok) setCameraStatus(translate("cameraStatusOpenFolderFailed"), "error");
+    if (ok) openingFailure.end();
+    else openingFailure.show(translate("cameraStatusOpenFolderFailed"));
   } catch (error) {
-    setCameraStatus(mapFriendlyApiError(error), "error");
+    openingFailure.show(mapFriendlyApiError(error));
   }
 }
 

@@ -99,8 +99,8 @@ async function restartedBy(action: () => Promise<void>): Promise<string> {
 }
 
 /** Ends the program that `restartedBy` has left running. */
-async function quitRestartedProgram(apiBaseUrl: string) {
-  process.kill(JSON.parse(readFileSync(lock, "utf8")).pid, "SIGTERM");
+async function quitRestartedProgram(apiBaseUrl: string, folder = storage) {
+  process.kill(JSON.parse(readFileSync(join(folder, ".vistrel.lock"), "utf8")).pid, "SIGTERM");
   await expect.poll(() => [...processesWith(home), ...apiPids(apiBaseUrl)]).toEqual([]);
 }
 
@@ -238,6 +238,39 @@ test("a restore brings the backup back and restarts, and quitting leaves no proc
 
   await quitRestartedProgram(apiBaseUrl);
   expect(existsSync(lock)).toBe(false);
+});
+
+test("from an empty new storage folder, the user returns to the records", async () => {
+  const chosen = join(home, "new folder");
+  const configFile = join(home, ".vistrel/config.json");
+  const readConfig = () => JSON.parse(readFileSync(configFile, "utf8"));
+  const chooseFolder = async () => {
+    program.answer({ paths: [chosen] });
+    await program.page.click("#openSettingsButton");
+    await program.page.click("#localDatabaseChangeFolderButton");
+    await expect.poll(databaseStatus).toContain(`Your existing records stay in ${storage}`);
+  };
+  await start();
+  await chooseFolder();
+  await program.page.click("#settingCancelButton");
+  expect(readConfig().localStorageDataDir).toBe(storage);
+  await chooseFolder();
+  await quitRestartedProgram(await restartedBy(() => program.page.click("#settingSaveButton")), chosen);
+
+  // Cancel quits the program, and the next start offers the way back again.
+  for (const button of ["Cancel", "Return"]) {
+    await startWith({ config: readConfig() });
+    const { page } = program;
+    await page.waitForSelector("#localFirstSetupDialog", { state: "visible" });
+    expect(await page.textContent("#localFirstSetupPreviousFolder")).toBe(storage);
+    if (button === "Cancel") {
+      await page.click("#localFirstSetupCancelButton");
+      expect(await program.ended).toBe(0);
+    }
+  }
+  const apiBaseUrl = await restartedBy(() => program.page.click("#localFirstSetupReturnButton"));
+  expect(Object.keys(await (await signInToApi(apiBaseUrl)).photos())).toEqual(["Monday"]);
+  await quitRestartedProgram(apiBaseUrl);
 });
 
 test("another database in the place of the known one is not opened", async () => {

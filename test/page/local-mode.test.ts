@@ -105,20 +105,41 @@ test("the database section reports each outcome, and only a completed restore re
   await expect.poll(() => payloadsOf(opened, "restartApp")).toHaveLength(1);
 });
 
-test("after a change of the storage folder, no archive replaces the records in the previous one", async () => {
-  const opened = await openLocalPage({
-    restoreLocalDatabase: { ok: false },
-    chooseLocalDatabaseDataDir: { ok: true, dataDir: "/data/new", restartRequired: true },
-  });
-  const { page, answers } = opened;
-  const outcomeOf = outcomesIn(page);
-  await page.click("#openSettingsButton");
-  const saved = "Storage folder saved: /data/new. Restart the app to use it.";
-  await outcomeOf("ChangeFolder", saved);
-  await outcomeOf("Restore", `Local database operation failed: ${saved}`);
-  expect(payloadsOf(opened, "restoreLocalDatabase")).toEqual([]);
+const CHOSEN =
+  "When you save the settings, the program restarts with this folder. Your existing records stay in /data/old.";
 
+test("a chosen storage folder applies only after Save", async () => {
+  const newFolder = { ok: true, dataDir: "/data/new", restartRequired: true };
+  const opened = await openLocalPage({ chooseLocalDatabaseDataDir: newFolder });
+  const { page, answers } = opened;
+  const chooseFolder = () => outcomesIn(page)("ChangeFolder", CHOSEN);
+  const canRestore = () => page.isEnabled("#localDatabaseRestoreButton");
+  await page.click("#openSettingsButton");
+  await chooseFolder();
+  expect(await page.textContent("#localDatabaseFolderPath")).toBe("/data/new");
+  answers.chooseLocalDatabaseDataDir = { ok: false };
+  await chooseFolder();
+  answers.chooseLocalDatabaseDataDir = newFolder;
+  // The archive would replace the records in the folder in use.
+  expect(await canRestore()).toBe(false);
+  await page.click("#settingCancelButton");
+
+  await page.click("#openSettingsButton");
+  expect(await page.textContent("#localDatabaseStatus")).toBe("");
+  expect(await page.textContent("#localDatabaseFolderPath")).toBe("/data/old");
+  await chooseFolder();
   answers.chooseLocalDatabaseDataDir = { ok: true, dataDir: "/data/old", restartRequired: false };
-  await outcomeOf("ChangeFolder", "Storage folder is already set to: /data/old");
-  await outcomeOf("Restore", "Cancelled.");
+  await outcomesIn(page)("ChangeFolder", "Storage folder is already set to: /data/old");
+  expect(await canRestore()).toBe(true);
+  await page.click("#settingSaveButton");
+  await page.waitForSelector("#settingsDialog", { state: "hidden" });
+  expect(payloadsOf(opened, "saveLocalConfig")).toEqual([]);
+
+  await page.click("#openSettingsButton");
+  answers.chooseLocalDatabaseDataDir = newFolder;
+  await chooseFolder();
+  await page.click("#settingSaveButton");
+  await expect
+    .poll(() => payloadsOf(opened, "saveLocalConfig"))
+    .toEqual([{ localStorageDataDir: "/data/new" }]);
 });

@@ -15,12 +15,13 @@ import { acquireDatabaseLock, DatabaseLockRefusedError } from "../local-stack/da
 import { LocalStackManager } from "../local-stack/local-stack-manager.ts";
 import {
   ChangedStorageError,
-  isKnownFolder,
+  knownStorageFolder,
   rememberDatabase,
   requireKnownDatabase,
 } from "../local-stack/storage-folder.ts";
 import { isDiskFullError } from "../local-stack/utils.ts";
 import { getLanguage } from "../runtime/language.ts";
+import { requireServices } from "../runtime/services.ts";
 import { setTemporaryCaptureCloseState, sharedState } from "../runtime/state.ts";
 import { createLocalHost } from "../schemes/local-host/local-host.ts";
 import { createSharedSession } from "../web-view/shared-session.ts";
@@ -51,7 +52,6 @@ export async function startLocalMode(
     stopIfShuttingDown();
     sharedState.localStack = stack;
     runtime = await stack.start();
-    rememberDatabase(stack.storageDataDir, userData);
   } catch (error) {
     stopIfShuttingDown();
     if (error instanceof DatabaseLockRefusedError) {
@@ -63,11 +63,8 @@ export async function startLocalMode(
     const reason = findReason(error);
     if (!reason) captureSentryException(error, { scope: "boot:local-stack" });
     await shutdown.stopLocalStack();
-    const isDatabaseKept =
-      !(error instanceof ChangedStorageError) && isKnownFolder(stack.storageDataDir, userData);
-    sharedState.localStackError = {
-      reason: isDatabaseKept ? withDatabaseFolder(stack.storageDataDir, reason) : reason,
-    };
+    const knownFolder = error instanceof ChangedStorageError ? "" : knownStorageFolder(userData);
+    sharedState.localStackError = { reason: knownFolder ? withDatabaseFolder(knownFolder, reason) : reason };
     runtime = failedLocalRuntime(mainText(language, "startupErrorLocalMessage"), stack.storageDataDir);
   }
   stopIfShuttingDown();
@@ -79,6 +76,14 @@ export async function startLocalMode(
     webApplicationURL: runtime.webBaseUrl,
     useLocalLogin: true,
   };
+}
+
+/** Without a user there are no records yet, and the previous database must stay known. */
+export async function rememberDatabaseInUse(shell: Shell): Promise<void> {
+  const { localRuntime, localStackError } = sharedState;
+  if (!localRuntime || localStackError) return;
+  const { setupRequired } = await requireServices().cloud.getLocalSetupStatus();
+  if (!setupRequired) rememberDatabase(localRuntime.storageDataDir, shell.folders.userData);
 }
 
 function registerOrbelleLocalProtocol(shell: Shell, config: AppConfig): void {

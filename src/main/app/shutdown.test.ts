@@ -1,12 +1,12 @@
 import { spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Shell } from "@vistrel/shell";
 import { build } from "esbuild";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AppSettingsStore } from "../foundation/settings/app-settings.ts";
 import type { LocalStackManager, StopOptions } from "../local-stack/local-stack-manager.ts";
 import { sharedState } from "../runtime/state.ts";
@@ -57,6 +57,20 @@ test("a service that fails to stop does not block the exit", async () => {
   expect([stop, relaunch, quit].map((call) => call.mock.calls.length)).toEqual([1, 1, 1]);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(exit).not.toHaveBeenCalled();
+});
+
+test("another storage folder applies only with the restart, which the user can decline", async () => {
+  const home = mkdtempSync(join(tmpdir(), "vistrel-folder-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  vi.stubEnv("HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  sharedState.nextStorageFolder = "/chosen";
+  await shutdown.requestFinalQuit("before-quit");
+  expect(readdirSync(home)).toEqual([]);
+
+  sharedState.restartRequested = true;
+  await new Shutdown(shell as unknown as Shell).requestFinalQuit("before-quit");
+  expect(readFileSync(join(home, ".vistrel/config.json"), "utf8")).toContain('"/chosen"');
 });
 
 test("a browser crash shows an error dialog, then ends the program", async () => {

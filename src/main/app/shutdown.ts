@@ -1,7 +1,9 @@
 import type { Cancellable, Shell } from "@vistrel/shell";
 import { FORCE_KILL_AFTER_SHUTDOWN_MS } from "../../shared/constants.ts";
 import { createLogger, describeError } from "../foundation/app-logger.ts";
+import { saveUserLocalStorageDataDir } from "../foundation/configuration/app-config.ts";
 import { mainText } from "../foundation/texts/index.ts";
+import { isDiskFullError } from "../local-stack/utils.ts";
 import { getLanguage } from "../runtime/language.ts";
 import { sharedState } from "../runtime/state.ts";
 import { closeSplash } from "./splash.ts";
@@ -69,6 +71,7 @@ export class Shutdown {
     this.disarmForceQuitTimeout();
     if (sharedState.restartRequested) {
       sharedState.restartRequested = false;
+      await this.#changeStorageFolder();
       try {
         this.#shell.relaunch();
       } catch (error) {
@@ -76,6 +79,20 @@ export class Shutdown {
       }
     }
     this.#shell.quit();
+  }
+
+  async #changeStorageFolder(): Promise<void> {
+    if (!sharedState.nextStorageFolder) return;
+    try {
+      saveUserLocalStorageDataDir(sharedState.nextStorageFolder);
+      log.info("Storage folder changed", { dataDir: sharedState.nextStorageFolder });
+    } catch (error) {
+      log.error("The storage folder could not be changed", describeError(error));
+      const language = getLanguage(this.#shell);
+      const reason = isDiskFullError(error) ? "localDiskFull" : "commonUnexpectedError";
+      const title = mainText(language, "localDatabaseChooseDataDirTitle");
+      await this.#shell.dialogs.error(title, mainText(language, reason)).catch(() => {});
+    }
   }
 
   shutdownApplication(reason: string): Promise<void> {

@@ -25,7 +25,7 @@ import { checkForUpdatesOnStartup } from "../updates/updates.ts";
 import { injectWebviewToken } from "../web-view/hand-off.ts";
 import { replaceWebviewSession } from "../web-view/session-cookie.ts";
 import { stopIfShuttingDown } from "./boot-interruption.ts";
-import { startLocalMode } from "./local-mode.ts";
+import { rememberDatabaseInUse, startLocalMode } from "./local-mode.ts";
 import type { Shutdown } from "./shutdown.ts";
 import {
   showAppleSiliconTranslationWarning,
@@ -168,6 +168,7 @@ function startBackgroundTasks(shell: Shell, window: ShellWindow, nativeStack: Na
   run("Conflicting program check failed", showConflictingProcessWarning(shell, window));
   run("Rosetta check failed", showAppleSiliconTranslationWarning(shell, window));
   run("Update check failed", checkForUpdatesOnStartup(shell, window));
+  run("Local setup check failed", rememberDatabaseInUse(shell));
 
   const benchmark = {
     app: shell,

@@ -227,7 +227,7 @@ export class OrbelleCloudService {
     return this.acceptLocalSessionToken(session.token, email, name);
   }
 
-  async getLocalSetupStatus(): Promise<LocalSetupStatus> {
+  async getLocalSetupStatus(): Promise<Pick<LocalSetupStatus, "setupRequired">> {
     const localLoginEnabled = this.isLocalLoginEnabled();
     log.info("getLocalSetupStatus: checking", { localLoginEnabled });
     if (!localLoginEnabled) {

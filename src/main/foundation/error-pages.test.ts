@@ -72,9 +72,9 @@ test("choosing a folder restarts the program; cancelling enables the button agai
   expect(folderButton.disabled).toBe(false);
   expect(saveLocalConfig).not.toHaveBeenCalled();
 
-  choose.mockResolvedValueOnce({ ok: true, data: { ok: true } });
+  choose.mockResolvedValueOnce({ ok: true, data: { ok: true, dataDir: "/new" } });
   await page.click("btn-db-folder");
-  expect(saveLocalConfig).toHaveBeenCalledWith({});
+  expect(saveLocalConfig).toHaveBeenCalledWith({ localStorageDataDir: "/new" });
   expect(Object.values(page.buttons).map((button) => button.disabled)).toEqual([true, true]);
   expect(page.buttons["btn-retry"]!.textContent).toBe("Restarting...");
 });

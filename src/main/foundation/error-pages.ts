@@ -22,19 +22,19 @@ export function buildLocalStackErrorHtml(language: LanguageCode, appUrl: string,
     script: `
       const folderButton = document.getElementById("btn-db-folder");
       const retryButton = document.getElementById("btn-retry");
-      async function restart() {
+      async function restart(localStorageDataDir) {
         for (const button of document.querySelectorAll("button")) button.disabled = true;
         retryButton.textContent = ${scriptText(mainText(language, "localStackRestartingButton"))};
-        const answer = await OrbelleDesktopAPI.saveLocalConfig({}).catch(() => null);
+        const answer = await OrbelleDesktopAPI.saveLocalConfig({ localStorageDataDir }).catch(() => null);
         if (!answer?.ok) location.href = ${scriptText(appUrl)};
       }
-      retryButton.onclick = restart;
+      retryButton.onclick = () => restart();
       folderButton.onclick = async () => {
         folderButton.disabled = true;
         folderButton.textContent = ${scriptText(mainText(language, "localStackOpeningButton"))};
         try {
           const answer = await OrbelleDesktopAPI.chooseLocalDatabaseDataDir();
-          if (answer.ok && answer.data?.ok) return restart();
+          if (answer.ok && answer.data?.ok) return restart(answer.data.dataDir);
         } catch {}
         folderButton.disabled = false;
         folderButton.textContent = ${scriptText(changeFolder)};

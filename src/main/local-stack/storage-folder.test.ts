@@ -3,8 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import {
+  acceptStorageFolder,
   findStorageFolder,
-  isKnownFolder,
+  knownStorageFolder,
   readDatabaseId,
   rememberDatabase,
   requireKnownDatabase,
@@ -26,7 +27,7 @@ function createDatabase(dataDir: string): void {
   writeFileSync(join(dataDir, "db/global/pg_control"), new BigUint64Array([++lastId, 0n]));
 }
 
-/** What the program does at a start. */
+/** What the program does at a start with a database that has a user. */
 function open(configured = ""): string {
   const dataDir = findStorageFolder(configured, folders);
   requireKnownDatabase(dataDir, home);
@@ -46,23 +47,23 @@ test("a folder that has lost its database is refused until the database returns 
   rmSync(join(home, "drive"), { recursive: true });
   renameSync(join(home, "unplugged"), join(home, "drive"));
   // Choosing the folder that is in use changes nothing.
-  rememberDatabase(storage, home);
+  acceptStorageFolder(storage, home);
   rmSync(join(storage, "db"), { recursive: true });
   expect(() => open(storage)).toThrow(storage);
 
-  rememberDatabase(storage, home);
+  acceptStorageFolder(storage, home);
   expect(open(storage)).toBe(storage);
   expect(open(join(home, "other"))).toBe(join(home, "other"));
 });
 
-test("a database that a failed first start has left is not taken for the user's records", () => {
+test("the database with the records stays known until another one has a user", () => {
   const [known, chosen] = [open(), join(home, "drive/storage")];
-  expect(isKnownFolder(known, home)).toBe(true);
-  rememberDatabase(chosen, home);
+  acceptStorageFolder(chosen, home);
   createDatabase(chosen);
-  expect(isKnownFolder(chosen, home)).toBe(false);
-  open(chosen);
-  expect(isKnownFolder(chosen, home)).toBe(true);
+  acceptStorageFolder(chosen, home);
+  expect(knownStorageFolder(home)).toBe(known);
+  rememberDatabase(chosen, home);
+  expect(knownStorageFolder(home)).toBe(chosen);
 });
 
 test("another database is refused until the known one returns or the user chooses the folder", () => {
@@ -71,7 +72,7 @@ test("another database is refused until the known one returns or the user choose
   renameSync(join(home, "drive"), join(home, "unplugged"));
   createDatabase(storage);
   expect(() => open(storage)).toThrow("localDatabaseReplaced");
-  rememberDatabase(storage, home);
+  acceptStorageFolder(storage, home);
   expect(open(storage)).toBe(storage);
 
   rmSync(join(home, "drive"), { recursive: true });

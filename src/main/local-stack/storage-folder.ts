@@ -1,5 +1,5 @@
-// Remembers which database was in use, and where. While its drive is not mounted, the program must neither create a
-// database on the empty mount point nor open another one that lies there.
+// Remembers which database holds the user's records, and where. While its drive is not mounted, the program must neither
+// create a database on the empty mount point nor open another one that lies there.
 import { mkdirSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Folders } from "@vistrel/shell";
@@ -65,9 +65,9 @@ export function findStorageFolder(
   return resolve(configured || (!isKnown && known.folder) || usual);
 }
 
-/** Whether a start has used this folder. A first start that fails can leave a new database without records there. */
-export function isKnownFolder(dataDir: string, userData: string): boolean {
-  return dataDir === readMemory(userData).folder;
+/** The folder of the last database with a user, and so with records. Empty if there was none. */
+export function knownStorageFolder(userData: string): string {
+  return readMemory(userData).folder;
 }
 
 /** Throws if the folder has lost its database, or holds another one. A folder that never held one passes. */
@@ -89,14 +89,23 @@ export async function requirePhotoFolder(dataDir: string, postgres: PostgresServ
 }
 
 /**
- * Called after each start, and when the user chooses a folder. The next start then accepts the folder as it is: with
- * this database or a new one, and without the files of its photos.
+ * Called when the user chooses a folder after a failed start. The next start then accepts the folder as it is: with this
+ * database or a new one, and without the files of its photos.
  */
+export function acceptStorageFolder(dataDir: string, userData: string): void {
+  try {
+    if (readDatabaseId(dataDir)) mkdirSync(resolveFilesPath(dataDir), { recursive: true, mode: 0o700 });
+  } catch (error) {
+    log.warn("The folder of the photos could not be created", describeError(error));
+  }
+  if (dataDir === knownStorageFolder(userData)) rememberDatabase(dataDir, userData);
+}
+
+/** Called only once the database has a user. Until then, the user can return to the database that was used before. */
 export function rememberDatabase(dataDir: string, userData: string): void {
   const id = readDatabaseId(dataDir);
   const folder = id && dataDir;
   try {
-    if (id) mkdirSync(resolveFilesPath(dataDir), { recursive: true, mode: 0o700 });
     const known = readMemory(userData);
     if (known.folder === folder && known.id === id) return;
     atomicWriteFilePairSync([

@@ -44,6 +44,8 @@ interface SharedState {
   forceWindowClose: boolean;
   unsavedCloseDialogOpen: boolean;
   restartRequested: boolean;
+  /** The storage folder that a requested restart changes to, if any. */
+  nextStorageFolder: string;
   temporaryCaptureCloseState: TemporaryCaptureCloseState;
   // Kept for a page that starts again after a crash.
   capturePosition: CapturePosition | null;
@@ -76,6 +78,7 @@ export const sharedState: SharedState = {
   forceWindowClose: false,
   unsavedCloseDialogOpen: false,
   restartRequested: false,
+  nextStorageFolder: "",
   temporaryCaptureCloseState: { unsavedCount: 0, operationInFlight: false },
   capturePosition: null,
   openSubmission: null,

@@ -226,6 +226,9 @@ const ELEMENTS = {
   // First administrator dialog
   localFirstSetupDialog: "dialog",
   localFirstSetupForm: "form",
+  localFirstSetupPrevious: "element",
+  localFirstSetupPreviousFolder: "element",
+  localFirstSetupReturnButton: "button",
   localFirstSetupName: "input",
   localFirstSetupEmail: "input",
   localFirstSetupPassword: "input",

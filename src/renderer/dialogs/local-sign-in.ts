@@ -73,8 +73,13 @@ async function submitLocalLogin() {
 export async function maybeOfferLocalFirstSetup() {
   if (state.localFirstSetupPrompted || !state.auth.useLocalLogin || state.auth.authenticated) return;
   try {
-    if (!unwrapResult(await OrbelleDesktopAPI.getLocalSetupStatus()).setupRequired) return;
+    const { setupRequired, previousStorageDataDir } = unwrapResult(
+      await OrbelleDesktopAPI.getLocalSetupStatus(),
+    );
+    if (!setupRequired) return;
     state.localFirstSetupPrompted = true;
+    dom.localFirstSetupPrevious.classList.toggle("hidden", !previousStorageDataDir);
+    dom.localFirstSetupPreviousFolder.textContent = previousStorageDataDir;
     showLocalFirstSetupDialog();
   } catch (error) {
     console.warn("Could not read the local setup status", error);
@@ -115,6 +120,18 @@ async function submitLocalFirstSetupFromUi() {
   }
 }
 
+/** Restarts the program on the storage folder that has the user's records. */
+async function returnToPreviousFolder() {
+  const status = dom.localFirstSetupStatus;
+  showFormState(status, "pending");
+  try {
+    const localStorageDataDir = dom.localFirstSetupPreviousFolder.textContent;
+    unwrapResult(await OrbelleDesktopAPI.saveLocalConfig({ localStorageDataDir }));
+  } catch (error) {
+    showFormState(status, "failed", mapFriendlyApiError(error));
+  }
+}
+
 function onSubmit(form: HTMLFormElement, submit: () => Promise<void>) {
   form.addEventListener("submit", (event) => {
     event.preventDefault();
@@ -130,6 +147,7 @@ export function registerLocalSignInEvents() {
   });
 
   onSubmit(dom.localFirstSetupForm, submitLocalFirstSetupFromUi);
+  dom.localFirstSetupReturnButton.addEventListener("click", () => void returnToPreviousFolder());
   dom.localFirstSetupCancelButton.addEventListener("click", () => dom.localFirstSetupDialog.close("cancel"));
   dom.localFirstSetupDialog.addEventListener("close", () => {
     clearFirstSetupPasswords();

@@ -499,6 +499,8 @@ export const I18N_DE: TextTable = {
   localFirstSetupTitle: "Lokalen Administrator anlegen",
   localFirstSetupWarning:
     "Hiermit legen Sie den ersten lokalen Administrator an. Merken Sie sich E-Mail-Adresse und Passwort gut: Ohne sie verlieren Sie unter Umständen den Zugang und müssen eine neue Datenbank anlegen.",
+  localFirstSetupPreviousFolder: "Ihre bisherigen Daten sind weiterhin in diesem Ordner",
+  localFirstSetupReturnButton: "Zurück zu diesem Ordner",
   localFirstSetupNameLabel: "Name",
   localFirstSetupSubmitButton: "Anlegen",
   localFirstSetupPasswordConfirm: "Passwort bestätigen",
@@ -755,8 +757,8 @@ export const I18N_DE: TextTable = {
   localDatabaseFolderLabel: "Speicherordner",
   localDatabaseChangeFolderButton: "Ordner ändern...",
   localDatabaseFolderRestartHint: "Ein neuer Speicherordner gilt erst nach einem Neustart des Programms.",
-  localDatabaseFolderUpdated:
-    "Speicherordner gespeichert: {path}. Starten Sie das Programm neu, um ihn zu verwenden.",
+  localDatabaseFolderDraft:
+    "Wenn Sie die Einstellungen speichern, startet das Programm mit diesem Ordner neu. Ihre bisherigen Daten bleiben in {path}.",
   localDatabaseFolderUnchanged: "Dieser Speicherordner ist bereits eingestellt: {path}",
   visibleSectorsLabel: "Sichtbare Sektoren",
   defaultSessionFolderLabel: "Standardordner für neue Sitzungen",

@@ -429,6 +429,8 @@ export const I18N_EN = {
   localFirstSetupTitle: "Create Local Admin",
   localFirstSetupWarning:
     "This creates the first local administrator. Remember the email and password; without them you may lose access and need to create a new database.",
+  localFirstSetupPreviousFolder: "Your previous records are still in this folder",
+  localFirstSetupReturnButton: "Return to This Folder",
   localFirstSetupNameLabel: "Name",
   localFirstSetupSubmitButton: "Create Admin",
   localFirstSetupPasswordConfirm: "Confirm password",
@@ -673,7 +675,8 @@ export const I18N_EN = {
   localDatabaseFolderLabel: "Storage folder",
   localDatabaseChangeFolderButton: "Change Folder...",
   localDatabaseFolderRestartHint: "Changing the storage folder takes effect after restarting the app.",
-  localDatabaseFolderUpdated: "Storage folder saved: {path}. Restart the app to use it.",
+  localDatabaseFolderDraft:
+    "When you save the settings, the program restarts with this folder. Your existing records stay in {path}.",
   localDatabaseFolderUnchanged: "Storage folder is already set to: {path}",
   visibleSectorsLabel: "Visible sectors",
   defaultSessionFolderLabel: "Default folder for new sessions",

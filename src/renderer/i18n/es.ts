@@ -493,6 +493,8 @@ export const I18N_ES: TextTable = {
   localFirstSetupTitle: "Crear administrador local",
   localFirstSetupWarning:
     "Se creará el primer administrador local. Recuerde el correo y la contraseña: sin ellos puede perder el acceso y tener que crear otra base de datos.",
+  localFirstSetupPreviousFolder: "Sus datos anteriores siguen en esta carpeta",
+  localFirstSetupReturnButton: "Volver a esta carpeta",
   localFirstSetupNameLabel: "Nombre",
   localFirstSetupSubmitButton: "Crear",
   localFirstSetupPasswordConfirm: "Confirmar contraseña",
@@ -744,8 +746,8 @@ export const I18N_ES: TextTable = {
   localDatabaseChangeFolderButton: "Cambiar carpeta...",
   localDatabaseFolderRestartHint:
     "El cambio de la carpeta de almacenamiento se aplica al reiniciar la aplicación.",
-  localDatabaseFolderUpdated:
-    "Carpeta de almacenamiento guardada: {path}. Reinicie la aplicación para usarla.",
+  localDatabaseFolderDraft:
+    "Al guardar la configuración, el programa se reinicia con esta carpeta. Sus datos actuales se quedan en {path}.",
   localDatabaseFolderUnchanged: "La carpeta de almacenamiento ya es esta: {path}",
   visibleSectorsLabel: "Sectores visibles",
   defaultSessionFolderLabel: "Carpeta predeterminada para sesiones nuevas",

@@ -498,6 +498,8 @@ export const I18N_IT: TextTable = {
   localFirstSetupTitle: "Crea amministratore locale",
   localFirstSetupWarning:
     "Viene creato il primo amministratore locale. Annotare e-mail e password: senza questi dati si può perdere l'accesso e dover creare un nuovo database.",
+  localFirstSetupPreviousFolder: "I dati precedenti sono ancora in questa cartella",
+  localFirstSetupReturnButton: "Torna a questa cartella",
   localFirstSetupNameLabel: "Nome",
   localFirstSetupSubmitButton: "Crea",
   localFirstSetupPasswordConfirm: "Conferma password",
@@ -751,8 +753,8 @@ export const I18N_IT: TextTable = {
   localDatabaseChangeFolderButton: "Cambia cartella...",
   localDatabaseFolderRestartHint:
     "La nuova cartella di archiviazione sarà usata dopo il riavvio dell'applicazione.",
-  localDatabaseFolderUpdated:
-    "Cartella di archiviazione salvata: {path}. Riavviare l'applicazione per usarla.",
+  localDatabaseFolderDraft:
+    "Quando si salvano le impostazioni, il programma si riavvia con questa cartella. I dati esistenti restano in {path}.",
   localDatabaseFolderUnchanged: "La cartella di archiviazione è già questa: {path}",
   visibleSectorsLabel: "Settori visibili",
   defaultSessionFolderLabel: "Cartella predefinita per le nuove sessioni",

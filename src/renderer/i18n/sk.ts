@@ -481,6 +481,8 @@ export const I18N_SK: TextTable = {
   localFirstSetupTitle: "Vytvoriť lokálneho správcu",
   localFirstSetupWarning:
     "Vytvorí sa prvý lokálny správca. E-mail a heslo si zapamätajte: bez nich môžete stratiť prístup a budete musieť vytvoriť novú databázu.",
+  localFirstSetupPreviousFolder: "Vaše doterajšie údaje sú stále v tomto priečinku",
+  localFirstSetupReturnButton: "Vrátiť sa k tomuto priečinku",
   localFirstSetupNameLabel: "Meno",
   localFirstSetupSubmitButton: "Vytvoriť",
   localFirstSetupPasswordConfirm: "Potvrdiť heslo",
@@ -727,7 +729,8 @@ export const I18N_SK: TextTable = {
   localDatabaseFolderLabel: "Priečinok úložiska",
   localDatabaseChangeFolderButton: "Zmeniť priečinok...",
   localDatabaseFolderRestartHint: "Zmena priečinka úložiska sa prejaví po reštartovaní programu.",
-  localDatabaseFolderUpdated: "Priečinok úložiska uložený: {path}. Aby sa použil, reštartujte program.",
+  localDatabaseFolderDraft:
+    "Po uložení nastavení sa program reštartuje s týmto priečinkom. Vaše doterajšie údaje zostanú v priečinku {path}.",
   localDatabaseFolderUnchanged: "Priečinok úložiska je už nastavený na: {path}",
   visibleSectorsLabel: "Viditeľné sektory",
   defaultSessionFolderLabel: "Predvolený priečinok nových sedení",

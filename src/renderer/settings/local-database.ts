@@ -1,32 +1,37 @@
 // The "Local database" section of the settings dialog. The main process shows the file dialogs and does the work.
 import { dom } from "../core/dom.ts";
-import { unwrapResult } from "../core/errors.ts";
+import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { state } from "../core/state.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import { safeString } from "../core/utilities.ts";
 
 /** True during a backup or restore, which outlasts the dialog if the user closes it. */
 let busy = false;
-/** The storage folder of the next start, if the user has chosen another one. */
-let nextFolder = "";
+/** The unsaved folder choice of the open dialog. Empty if the storage folder stays the same. */
+let storageFolderDraft = "";
 
 function renderButtons() {
   const disabled = busy || !state.localRuntime?.enabled;
-  dom.localDatabaseBackupButton.disabled = disabled;
-  dom.localDatabaseRestoreButton.disabled = disabled;
+  // They apply to the folder in use, while the dialog already shows the chosen one.
+  dom.localDatabaseBackupButton.disabled = disabled || storageFolderDraft !== "";
+  dom.localDatabaseRestoreButton.disabled = disabled || storageFolderDraft !== "";
   dom.localDatabaseChangeFolderButton.disabled = disabled;
 }
 
-function renderFolder(path: string) {
+const currentFolder = () =>
+  safeString(state.localRuntime?.storageDataDir) || safeString(state.config?.localStorageDataDir);
+
+function renderFolder() {
+  const path = storageFolderDraft || currentFolder();
   dom.localDatabaseFolderPath.textContent = path || "-";
   dom.localDatabaseFolderPath.title = path;
 }
 
 export function renderLocalDatabaseTools() {
   dom.localDatabaseTools.classList.toggle("hidden", !state.localRuntime?.enabled);
-  renderFolder(
-    safeString(state.localRuntime?.storageDataDir) || safeString(state.config?.localStorageDataDir),
-  );
+  if (storageFolderDraft) dom.localDatabaseStatus.textContent = "";
+  storageFolderDraft = "";
+  renderFolder();
   renderButtons();
 }
 
@@ -37,7 +42,7 @@ async function showOutcome(action: () => Promise<string | undefined>) {
   try {
     status.textContent = (await action()) ?? translate("localDatabaseOperationCancelled");
   } catch (error) {
-    status.textContent = `${translate("localDatabaseOperationFailed")}: ${(error as Error).message}`;
+    status.textContent = `${translate("localDatabaseOperationFailed")}: ${mapFriendlyApiError(error)}`;
     status.classList.add("problem");
   }
 }
@@ -62,9 +67,6 @@ function backupLocalDatabaseFromUi() {
 
 function restoreLocalDatabaseFromUi() {
   return runMaintenance(translate("localDatabaseRestoreRunning"), async () => {
-    // The user expects the archive in the chosen folder, but it would replace the records in the current one.
-    if (nextFolder)
-      throw new Error(translateWithParams("localDatabaseFolderUpdated", "", { path: nextFolder }));
     if (!unwrapResult(await OrbelleDesktopAPI.restoreLocalDatabase()).ok) return undefined;
     void OrbelleDesktopAPI.restartApp();
     return translate("localDatabaseRestoreCompleted");
@@ -77,15 +79,19 @@ async function changeLocalDatabaseFolderFromUi() {
     const { ok, dataDir, restartRequired } = unwrapResult(
       await OrbelleDesktopAPI.chooseLocalDatabaseDataDir(),
     );
-    if (!ok) return undefined;
-    const path = safeString(dataDir);
-    if (state.config && path) state.config.localStorageDataDir = path;
-    renderFolder(path);
-    nextFolder = restartRequired ? path : "";
-    const key = restartRequired ? "localDatabaseFolderUpdated" : "localDatabaseFolderUnchanged";
-    return translateWithParams(key, "", { path });
+    if (ok) storageFolderDraft = restartRequired ? safeString(dataDir) : "";
+    else if (!storageFolderDraft) return undefined;
+    renderFolder();
+    const key = storageFolderDraft ? "localDatabaseFolderDraft" : "localDatabaseFolderUnchanged";
+    return translateWithParams(key, "", { path: currentFolder() });
   });
   renderButtons();
+}
+
+/** Restarts the program if the user has chosen another folder. */
+export async function saveStorageFolder() {
+  if (storageFolderDraft)
+    unwrapResult(await OrbelleDesktopAPI.saveLocalConfig({ localStorageDataDir: storageFolderDraft }));
 }
 
 export function registerLocalDatabaseEvents() {

@@ -15,7 +15,7 @@ import {
   renderHandsFreeShortcutSettings,
   stopHandsFreeShortcutRecording,
 } from "./hands-free.ts";
-import { renderLocalDatabaseTools } from "./local-database.ts";
+import { renderLocalDatabaseTools, saveStorageFolder } from "./local-database.ts";
 import { qualityUnavailableText, refreshQualitySettingsStatus } from "./quality-status.ts";
 import { renderRecordingQualitySettings, selectedRecordingPreset } from "./recording-quality.ts";
 
@@ -206,6 +206,8 @@ async function saveSettingsFromDialog(): Promise<boolean> {
   const notSaved = [isOnDisk ? "" : translate("settingsNotOnDisk"), refusedShortcutsText(handsFreeShortcuts)];
   const problems = notSaved.filter(Boolean);
   if (problems.length === 0) showSettingsSavedToast();
+  // A restart would lose settings that are not on the disk.
+  if (isOnDisk) await saveStorageFolder();
   if (state.settings.qualityAssessmentEnabled && quality && !quality.active && !quality.initializing)
     problems.push(qualityUnavailableText(quality.reason || translate("qualityUnknown")));
   if (problems.length === 0) return true;

@@ -209,4 +209,6 @@ export type PresignedImageUrlMap = Record<string, string>;
 
 export interface LocalSetupStatus {
   setupRequired: boolean;
+  /** The storage folder with the user's records, if another one is in use now. Otherwise empty. */
+  previousStorageDataDir: string;
 }

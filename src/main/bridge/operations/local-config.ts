@@ -1,17 +1,20 @@
 import { resolve } from "node:path";
 import type { Shell } from "@vistrel/shell";
-import type { Answer, LocalConfigSnapshot, Payload } from "../../../shared/contract/index.ts";
-import { createLogger } from "../../foundation/app-logger.ts";
-import { saveUserLocalStorageDataDir } from "../../foundation/configuration/app-config.ts";
+import type {
+  Answer,
+  LocalConfigSnapshot,
+  LocalSetupStatus,
+  Payload,
+} from "../../../shared/contract/index.ts";
 import { mainText } from "../../foundation/texts/index.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { defaultLocalStorageDataDir } from "../../local-stack/paths.ts";
-import { rememberDatabase } from "../../local-stack/storage-folder.ts";
+import { acceptStorageFolder, knownStorageFolder } from "../../local-stack/storage-folder.ts";
 import { getLanguage } from "../../runtime/language.ts";
+import { requireServices } from "../../runtime/services.ts";
 import { sharedState } from "../../runtime/state.ts";
 
-const log = createLogger("main:db-lock");
-
+/** Changes nothing yet: the page passes the folder to `saveLocalConfig` when the user confirms it. */
 export async function chooseLocalDataDir(shell: Shell): Promise<Answer<"local:database-choose-data-dir">> {
   const current = resolve(currentStorageFolder(shell));
   const folder = await shell.dialogs.openFolder({
@@ -20,36 +23,39 @@ export async function chooseLocalDataDir(shell: Shell): Promise<Answer<"local:da
     startPath: current,
   });
   if (!folder) return { ok: false, message: "cancelled", dataDir: null, restartRequired: false };
-  const dataDir = saveStorageFolder(shell, folder);
-  if (sharedState.appConfig) {
-    sharedState.appConfig = { ...sharedState.appConfig, localStorageDataDir: dataDir };
-  }
-  const restartRequired = !isSameFolder(current, resolve(dataDir));
-  log.info("Local database storage folder preference saved", { dataDir, restartRequired });
+  const dataDir = resolve(folder);
+  const restartRequired = !isSameFolder(current, dataDir);
   const message = restartRequired ? "database-data-dir-updated" : "database-data-dir-unchanged";
   return { ok: true, message, dataDir, restartRequired };
 }
 
+/** Restarts the program, on another storage folder if the request names one. */
 export function saveLocalConfig(
   shell: Shell,
   request: Payload<"local:save-config">,
 ): Answer<"local:save-config"> {
   const folder = safeString(request?.localStorageDataDir);
-  if (folder) saveStorageFolder(shell, folder);
-  requestRestart(shell);
+  // The error page has told the user what is wrong with the folder.
+  if (folder && sharedState.localStackError) acceptStorageFolder(resolve(folder), shell.folders.userData);
+  requestRestart(shell, folder);
   return getLocalConfigSnapshot();
 }
 
-function saveStorageFolder(shell: Shell, folder: string): string {
-  const dataDir = saveUserLocalStorageDataDir(folder);
-  rememberDatabase(dataDir, shell.folders.userData);
-  return dataDir;
+/**
+ * Shutdown relaunches the program, unless the user keeps the window open to save captures. The storage folder then stays
+ * the same, too.
+ */
+export function requestRestart(shell: Shell, nextStorageFolder = ""): void {
+  sharedState.restartRequested = true;
+  sharedState.nextStorageFolder = nextStorageFolder;
+  shell.quit();
 }
 
-/** Shutdown relaunches the program, unless the user keeps the window open to save captures. */
-export function requestRestart(shell: Shell): void {
-  sharedState.restartRequested = true;
-  shell.quit();
+export async function getLocalSetupStatus(shell: Shell): Promise<LocalSetupStatus> {
+  const { setupRequired } = await requireServices().cloud.getLocalSetupStatus();
+  const known = knownStorageFolder(shell.folders.userData);
+  const isPrevious = known !== sharedState.localRuntime?.storageDataDir;
+  return { setupRequired, previousStorageDataDir: isPrevious ? known : "" };
 }
 
 function currentStorageFolder(shell: Shell): string {

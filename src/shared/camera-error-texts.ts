@@ -7,4 +7,5 @@ export const CAMERA_ERROR_TEXTS = {
   appErrorPhotoStillConnecting: "The camera is still connecting. Wait for the live image before capturing.",
   appErrorVideoNoPreview: "Select a camera and wait for the live preview before recording",
   cameraStatusDisconnected: "Camera disconnected or stopped responding. Please reconnect the camera.",
+  cameraStatusOpenFolderUnavailable: "The session folder cannot be opened",
 };

@@ -807,7 +807,6 @@ export const I18N_EN = {
     "Start a new session and clear the captures from this screen? The photos will remain in the session folder.",
   qualityPrefix: "Quality",
   cameraStatusNoSessionFolderYet: "There is no session folder yet",
-  cameraStatusOpenFolderUnavailable: "The session folder cannot be opened",
   calibrationDefaultPrefix: "Calibration",
   gscopeWorkingDistanceSummary250: "250× · WD contact–0.8 cm",
 };

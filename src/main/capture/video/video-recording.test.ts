@@ -226,6 +226,14 @@ test("a file that the recorder could not finish is kept, and not reported as sav
   expect(captures()).toEqual([]);
 });
 
+test("a renamed session folder is reported in words that the page translates", async () => {
+  video.startVideoRecording();
+  fs.renameSync(sessions.current.path, `${sessions.current.path} (old)`);
+  recorder.stopResult = -3;
+  await expect(video.stopVideoRecording()).rejects.toThrow("The session folder cannot be opened");
+  expect(() => video.startVideoRecording()).toThrow("The session folder cannot be opened");
+});
+
 test("an empty recording is deleted, and a missing file is reported", async () => {
   video.startVideoRecording();
   recorder.status.framesWritten = 0;

@@ -1,10 +1,11 @@
 import { accessSync, constants, existsSync, realpathSync, rmSync } from "node:fs";
-import { basename } from "node:path";
+import { basename, dirname } from "node:path";
 import { wifiCounterDelta } from "@quillon/framekit/wifi";
 import { CAMERA_ERROR_TEXTS } from "../../../shared/camera-error-texts.ts";
 import { VIDEO_RECORDING_ENABLED } from "../../../shared/constants.ts";
 import type { VideoRecordingStartOptions, VideoRecordingStatus } from "../../../shared/contract/index.ts";
 import { createLogger, describeError } from "../../foundation/app-logger.ts";
+import { ExpectedUserError } from "../../foundation/expected-user-error.ts";
 import type { CaptureCamera } from "../capture-camera.ts";
 import type { Clock } from "../clock.ts";
 import type { CaptureSessions } from "../session/capture-sessions.ts";
@@ -188,6 +189,7 @@ export class VideoRecording {
     if (!(result >= 0)) {
       const error = status.error || this.#failureText(result);
       log.error("Video recording could not be finalized", { path, error });
+      if (recording) requireWritable(dirname(path));
       throw new Error(error);
     }
     status.error ??= recording?.end?.reason ?? null;
@@ -285,11 +287,12 @@ export class VideoRecording {
   }
 }
 
+/** The user may have renamed or deleted the folder in the file manager. */
 function requireWritable(sessionPath: string): void {
   try {
     accessSync(sessionPath, constants.W_OK);
   } catch (cause) {
-    const { message } = describeError(cause);
-    throw new Error(`Could not write the recording to the session folder: ${message}`, { cause });
+    log.warn("Could not write to the session folder", { sessionPath, error: describeError(cause) });
+    throw new ExpectedUserError(CAMERA_ERROR_TEXTS.cameraStatusOpenFolderUnavailable, null, { cause });
   }
 }

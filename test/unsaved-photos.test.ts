@@ -136,7 +136,7 @@ test("after an outage and power cuts, each photo is in its own record or, if tha
   await expect.poll(storedPhotos).toEqual([`P-1 Monday L4 C ${monday}`, `P-2 Tuesday R2 B ${tuesday}`]);
   await expect.poll(() => readdirSync(join(program.userData, "Vistrel_TemporaryCaptures"))).toEqual([]);
   const [session] = readdirSync(join(program.home, "Vistrel"));
-  expect(session).toMatch(/^Vistrel_Session_.*_Wednesday$/);
+  expect(session).toMatch(/^Vistrel_Session_.*_P-3 Wednesday$/);
   const [photo] = readdirSync(join(program.home, "Vistrel", session!));
   expect(photo).toMatch(/^R3_A_/);
   expect(checksum(join(program.home, "Vistrel", session!, photo!))).toBe(wednesday);

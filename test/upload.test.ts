@@ -1,6 +1,6 @@
 // From the photo to the patient's record, through the whole program and against the real server.
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { FrameLocator, Page } from "playwright-core";
 import sharp from "sharp";
@@ -9,7 +9,14 @@ import type { FingerSector, FingerType } from "../src/shared/constants.ts";
 import type { CaptureRecord } from "../src/shared/contract/index.ts";
 import { type CloudProgram, startTestCloud, type TestCloud } from "./cloud/index.ts";
 import { held } from "./page/cloud-page.ts";
-import { choose, SMALL_MICROSCOPE, selectPosition, takePhoto, waitForLivePicture } from "./steps.ts";
+import {
+  choose,
+  currentSession,
+  SMALL_MICROSCOPE,
+  selectPosition,
+  takePhoto,
+  waitForLivePicture,
+} from "./steps.ts";
 
 const IMAGE_UPLOAD = /^POST .*\/images\//;
 const CREATION = /^POST .*\/submissions$/;
@@ -320,6 +327,19 @@ test("when the sign-in ends during an examination, Login stores the photos", asy
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Left index finger, Sector B" }).last().waitFor();
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
+});
+
+test("a video that is running at Finish stays in a folder with the patient's name", async () => {
+  await addPhotosFromWebView();
+  await page.locator("#videoRecordingButton").click();
+  await page.locator(".video-recording-active").waitFor();
+  const framesWritten = "OrbelleDesktopAPI.getVideoRecordingStatus().then(({ data }) => data.framesWritten)";
+  await expect.poll(() => page.evaluate(framesWritten)).toBeGreaterThan(0);
+  const { sessionPath } = await currentSession(page);
+  expect(sessionPath).toMatch(/_P-0001 [\d-]+$/);
+  await page.getByRole("button", { name: "Finish" }).click();
+  await web.getByRole("heading", { name: /^P-0001 / }).waitFor();
+  expect(readdirSync(sessionPath)).toEqual([expect.stringMatching(/\d\.mp4$/)]);
 });
 
 test("Logout closes the patient's record on both screens", async () => {

@@ -3,6 +3,7 @@ import type { SubmissionDetails, UploadDestination } from "../../shared/contract
 import { unwrapResult } from "../core/errors.ts";
 import type { PageCapture } from "../core/state.ts";
 import { safeString } from "../core/utilities.ts";
+import { patientName } from "./submission-context.ts";
 
 /** The photo's finger and sector, as the API names them. */
 export const capturePosition = ({ metadata }: PageCapture) => ({
@@ -10,13 +11,19 @@ export const capturePosition = ({ metadata }: PageCapture) => ({
   quadrant: safeString(metadata?.fingerSector).toUpperCase() || "NONE",
 });
 
+/** Submissions of different patients can have the same name. A name that the program proposed begins with the patient. */
+function nameWithPatient({ name, patientId }: Partial<SubmissionDetails>): string {
+  const [text, patient] = [safeString(name), patientName(patientId)];
+  return `${text} `.startsWith(`${patient} `) ? text : `${patient} ${text}`.trim();
+}
+
 export const uploadDestination = (
-  { id, name }: Pick<SubmissionDetails, "id"> & Partial<SubmissionDetails>,
+  submission: Pick<SubmissionDetails, "id"> & Partial<SubmissionDetails>,
   remoteOrganizationId: string | null,
 ): UploadDestination => ({
-  remoteSubmissionId: id,
+  remoteSubmissionId: submission.id,
   remoteOrganizationId,
-  remoteSubmissionName: safeString(name),
+  remoteSubmissionName: nameWithPatient(submission),
 });
 
 /** Whether the server did not respond in time. Each further photo would wait as long. */

@@ -20,12 +20,15 @@ const STATUS_INTERVAL_MS = 1000;
 
 const failure = failureStatus();
 
+export const recordingEndText = (error: string) =>
+  translateWithParams("videoRecordingEndedEarly", "", { error: mapFriendlyApiError(error) });
+
 /** Lists the finished recording and reports its problems, if any. */
 async function refreshAfterVideoStop({ error, metadataSaved }: VideoRecordingStatus) {
   try {
     await reloadSession();
     const problems = [
-      error && translateWithParams("videoRecordingEndedEarly", "", { error: mapFriendlyApiError(error) }),
+      error && recordingEndText(error),
       metadataSaved === false && translate("videoRecordingMetadataNotSaved"),
     ].filter(Boolean);
     if (problems.length > 0) failure.show(problems.join(" "), "warning");

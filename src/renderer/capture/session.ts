@@ -3,14 +3,16 @@ import type { SessionInfo, SubmissionDetails } from "../../shared/contract/index
 import { unwrapResult } from "../core/errors.ts";
 import { emitPageEvent } from "../core/page-events.ts";
 import { state } from "../core/state.ts";
-import { hasSessionStoredCaptures } from "../core/utilities.ts";
+import { translate } from "../core/translate.ts";
+import { hasSessionStoredCaptures, isDirectUploadWorkflow } from "../core/utilities.ts";
 import { askToConfirm } from "../dialogs/messages.ts";
 import type { TextKey } from "../i18n/tables.ts";
 import { uploadDestination } from "./capture-upload.ts";
+import { captureIsVideo } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
 import { awaitDirectUploads, leaveDirectUploads } from "./direct-upload.ts";
 import { selectFirstPosition } from "./navigation.ts";
-import { endVideoRecording } from "./recording.ts";
+import { endVideoRecording, recordingEndText } from "./recording.ts";
 import { removalEnds } from "./removal.ts";
 import { refreshSelectors } from "./selectors.ts";
 import { setSessionPath } from "./session-folder.ts";
@@ -74,12 +76,24 @@ export function showSession({ captures, sessionPath }: SessionInfo, edited?: Edi
   backToLiveViewer();
 }
 
+/** Videos are never uploaded. Once their session has ended, the user finds them only in its folder. */
+async function showVideoFolder(wasRecording: boolean) {
+  const { captures, sessionPath } = unwrapResult(await OrbelleDesktopAPI.getSessionInfo());
+  if (!wasRecording && !captures.some(captureIsVideo)) return;
+  const { error } = state.videoRecording;
+  const title = translate("sessionFolderLabel");
+  const message = wasRecording && error ? recordingEndText(error) : translate("uploadVideosNotUploaded");
+  void OrbelleDesktopAPI.showWarningDialog({ title, message, detail: sessionPath }).catch(() => undefined);
+}
+
 /**
  * Starts an empty session. Files in the previous session's folder stay there. The main process deletes the temporary
  * files of stored photos and goes on storing the others.
  */
 export async function replaceSession(edited?: EditedSubmission) {
+  const { recording } = state.videoRecording;
   await finishAcquisitions();
+  if (recording || isDirectUploadWorkflow()) await showVideoFolder(recording);
   const destination = edited && uploadDestination(edited.submission, edited.organizationId);
   showSession(unwrapResult(await OrbelleDesktopAPI.startNewSession(destination)), edited);
 }

@@ -14,6 +14,12 @@ function folderName(nodes: readonly CloudFolderNode[], folderId: string): string
   return "";
 }
 
+/** The upload dialog shows a numbered patient as "#12"; the stored "!12" is easily misread as 112. */
+export function patientName(patientId: string | null | undefined): string {
+  const id = safeString(patientId);
+  return PATIENT_ID_BY_NUMBER_RESERVED_REGEX.test(id) ? `#${id.slice(1)}` : id;
+}
+
 /** The path of the open submission, from its organisation down; empty when there is none. */
 export function capillaroscopyContextParts(): [part: string, text: string][] {
   const submission = state.activeCaptureSubmission;
@@ -23,9 +29,7 @@ export function capillaroscopyContextParts(): [part: string, text: string][] {
   const nameOf = (list: readonly { id: string; name: string }[], wanted: string | null) =>
     wanted ? list.find((entry) => entry.id === wanted)?.name : "";
   const organizationId = state.activeCaptureSubmissionOrganizationId;
-  const patientId = safeString(submission.patientId);
-  // The upload dialog shows a numbered patient as "#12"; the stored "!12" is easily misread as 112.
-  const patient = PATIENT_ID_BY_NUMBER_RESERVED_REGEX.test(patientId) ? `#${patientId.slice(1)}` : patientId;
+  const patient = patientName(submission.patientId);
   const folderId = safeString(submission.folderId);
   const parts = {
     // The listed name of the private workspace is in the language in which the list was loaded.

@@ -5,7 +5,7 @@ import type { QualityAssessment } from "./quality.ts";
 export interface UploadDestination {
   remoteSubmissionId: string;
   remoteOrganizationId: string | null;
-  /** Names the folder that keeps the photo if the submission does not take it. */
+  /** With the patient. Names the folder of what the submission does not take: videos and refused photos. */
   remoteSubmissionName?: string;
 }
 

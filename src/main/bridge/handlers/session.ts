@@ -9,7 +9,7 @@ export function sessionHandlers() {
     "session:info": () => sessions().sessionInfo(),
     "session:new": (openSubmission) => {
       const { captures } = sessions().sessionInfo();
-      const next = sessions().startNewSession();
+      const next = sessions().startNewSession(openSubmission);
       // A page that crashes before it sends the new position would continue at the previous patient's.
       sharedState.capturePosition = null;
       sharedState.openSubmission = openSubmission ?? null;

@@ -7,6 +7,7 @@ import type {
   RemoveCaptureResult,
   SessionInfo,
   SessionLoadProgress,
+  UploadDestination,
 } from "../../../shared/contract/index.ts";
 import { createLogger, describeError, keepOutOfLog } from "../../foundation/app-logger.ts";
 import { createSessionFolder } from "../../foundation/capture-paths.ts";
@@ -74,26 +75,27 @@ export class CaptureSessions {
     await this.#lastChange;
   }
 
-  startNewSession(): SessionInfo {
-    this.#leaveSession();
+  /** `openSubmission` receives the session's photos. Its videos stay in the session folder. */
+  startNewSession(openSubmission?: UploadDestination): SessionInfo {
+    this.#leaveSession(openSubmission);
     log.info("Started new capture session");
     return this.sessionInfo();
   }
 
   /** A recording that continued would put the next patient into the previous patient's folder. */
-  #leaveSession(): void {
+  #leaveSession(openSubmission?: UploadDestination): void {
     this.#recording.end();
-    this.current = new CaptureSession();
+    this.current = new CaptureSession(openSubmission);
   }
 
   /**
    * Returns the session's folder, and creates the folder for the first capture. A folder that disappears later, such as
-   * one on an unmounted drive, must fail the capture. The folder's name ends with the given name.
+   * one on an unmounted drive, must fail the capture.
    */
-  ensureFolder(session: CaptureSession, madeMessage: string, name?: string): string {
+  ensureFolder(session: CaptureSession, madeMessage: string): string {
     if (!session.path) {
       const root = this.#camera.settingsStore?.get().defaultSessionFolder ?? undefined;
-      session.path = createSessionFolder(this.#camera.app, root, name);
+      session.path = createSessionFolder(this.#camera.app, root, session.name);
       keepOutOfLog(session.path);
       log.info(madeMessage, { sessionPath: session.path });
     }

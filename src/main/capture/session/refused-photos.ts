@@ -43,12 +43,8 @@ export class RefusedPhotos {
 
   /** Copies all photos or none. */
   async #copyToNewSession(photos: PendingPhoto[]): Promise<string> {
-    const { remoteSubmissionName, remoteSubmissionId } = photos[0]!;
-    const folder = this.#sessions.ensureFolder(
-      new CaptureSession(),
-      "Session folder created for refused photos",
-      remoteSubmissionName || remoteSubmissionId,
-    );
+    const session = new CaptureSession(photos[0]);
+    const folder = this.#sessions.ensureFolder(session, "Session folder created for refused photos");
     const copies: string[] = [];
     try {
       for (const { path, fileName, metadata } of photos) {

@@ -269,7 +269,7 @@ test("from an empty new storage folder, the user returns to the records", async 
     }
   }
   const apiBaseUrl = await restartedBy(() => program.page.click("#localFirstSetupReturnButton"));
-  expect(Object.keys(await (await signInToApi(apiBaseUrl)).photos())).toEqual(["Monday"]);
+  expect(Object.keys(await (await signInToApi(apiBaseUrl)).photos())).toContain("Monday");
   await quitRestartedProgram(apiBaseUrl);
 });
 

@@ -23,6 +23,18 @@ async function startRecording(page: Page): Promise<string> {
   return folder;
 }
 
+test("after Refresh Cameras, the user reads that the recording has ended", async () => {
+  const { page, stop } = await startProgram({ env: SMALL_MICROSCOPE });
+  onTestFinished(stop);
+  await waitForLivePicture(page);
+  await startRecording(page);
+  await page.locator("#refreshCamerasButton").click();
+  await waitForLivePicture(page);
+  await expect
+    .poll(() => page.locator("#cameraStatus").textContent())
+    .toBe("Recording ended early: Camera stopped");
+});
+
 test("a recording ends with its session, and one that was killed reopens at its position", async () => {
   const clinic = mkdtempSync(join(tmpdir(), "vistrel-clinic-"));
   onTestFinished(() => rmSync(clinic, { recursive: true }));

@@ -8,4 +8,5 @@ export const CAMERA_ERROR_TEXTS = {
   appErrorVideoNoPreview: "Select a camera and wait for the live preview before recording",
   cameraStatusDisconnected: "Camera disconnected or stopped responding. Please reconnect the camera.",
   cameraStatusOpenFolderUnavailable: "The session folder cannot be opened",
+  cameraStatusStopped: "Camera stopped",
 };

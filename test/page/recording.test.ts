@@ -172,6 +172,31 @@ describe("the record button", () => {
     await expect.poll(read).toMatchObject({ status });
   });
 
+  it("reports a recording that ended with its camera once the next picture is live", async () => {
+    const { button, label, change, emit, read } = await openRecorder();
+    const camera = (state: "stopped" | "connecting" | "ready") =>
+      emit("onCameraStatus", { cameraKey: null, sessionId: 1, state, message: "" });
+    await button.click();
+    await expect.poll(label).toContain("Stop");
+    await camera("stopped");
+    await change({ recording: false, error: "Camera stopped" });
+    const report = { status: "Recording ended early: Camera stopped" };
+    await expect.poll(read).toMatchObject(report);
+    await camera("connecting");
+    expect(await read()).not.toMatchObject(report);
+    await camera("ready");
+    expect(await read()).toMatchObject(report);
+  });
+
+  it("says on the cloud screen that the switch has ended the recording", async () => {
+    const { page, button, label, asked } = await openRecorder();
+    await button.click();
+    await expect.poll(label).toContain("Stop");
+    await page.locator("#modeCloudTab").click();
+    const dialogs = () => page.clock.runFor(100).then(() => asked("showWarningDialog"));
+    await expect.poll(dialogs).toEqual([{ message: "Recording ended early: Camera stopped" }]);
+  });
+
   it("warns when the encoder ended a recording early", async () => {
     const { button, read, label, change } = await openRecorder();
     await button.click();

@@ -1,3 +1,4 @@
+import { CAMERA_ERROR_TEXTS } from "../../shared/camera-error-texts.ts";
 import type {
   CameraDescriptor,
   CameraRendererDiagnostic,
@@ -30,7 +31,7 @@ export class CameraController {
   constructor(core: CameraCore, collaborators: CameraCollaborators) {
     const { open, producer, progress, transport, firstFrame } = core;
     const { scale, quality, vendor, driverSetup, wifi, recorder } = collaborators;
-    const stopCamera = () => this.stopCamera();
+    const stopCamera = (reason?: string) => this.stopCamera(reason);
     const snapshotButton = new SnapshotButton(core);
     const start = new CameraStart({ ...core, recorder });
     const listing = new CameraListing({ ...core, scale, vendor, wifi, stopCamera });
@@ -73,12 +74,15 @@ export class CameraController {
     ];
   }
 
-  /** Closes the open camera and ends its camera session. Supersedes any listing or selection in progress. */
-  stopCamera(): void {
+  /**
+   * Closes the open camera and ends its camera session. Supersedes any listing or selection in progress. The reason is
+   * shown if a recording was running.
+   */
+  stopCamera(reason: string = CAMERA_ERROR_TEXTS.cameraStatusStopped): void {
     const { open, events } = this.#core;
     open.beginCameraOperation();
     const { selectedCamera: camera, selectedFormat: format } = open;
-    this.#collaborators.recorder.stopVideoRecordingForCameraShutdown();
+    this.#collaborators.recorder.stopVideoRecordingForCameraShutdown(reason);
     this.frameLoop.stopFrameLoop();
     if (camera) {
       if (camera.source === "wifi") this.#collaborators.wifi.stopWifiCamera();

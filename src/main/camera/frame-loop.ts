@@ -29,7 +29,7 @@ interface Needs
   readonly vendor: Pick<VendorControls, "bindInProgress" | "pollHardwareCapture">;
   readonly scale: Pick<CameraScale, "refreshMagnification">;
   readonly quality: Pick<CameraQuality, "maybeRunQualityInference">;
-  stopCamera(): void;
+  stopCamera(reason?: string): void;
 }
 
 /** Polls the open camera for frames and button presses, and detects failures. */
@@ -249,7 +249,7 @@ export class FrameLoop {
       camera,
       "cameraStatusDisconnected",
     );
-    this.#needs.stopCamera();
+    this.#needs.stopCamera(CAMERA_ERROR_TEXTS.cameraStatusDisconnected);
   }
 
   #handleFirstFrameTimeout(camera: CameraDescriptor): void {

@@ -114,7 +114,7 @@ test("a recording is playable, holds its metadata, and is finalized before the c
   service.stopCamera();
 
   const { error, metadataSaved, framesWritten } = video.videoRecordingStatus();
-  expect({ error, metadataSaved }).toEqual({ error: null, metadataSaved: true });
+  expect({ error, metadataSaved }).toEqual({ error: "Camera stopped", metadataSaved: true });
   expect(sessions.sessionInfo().captures.map(({ path }) => path)).toEqual([photo.path, outputPath]);
   expect(readScientificVideoMetadata(outputPath!)).toMatchObject({
     anatomy: { finger: "R3", sector: "B" },

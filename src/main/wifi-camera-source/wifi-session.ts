@@ -17,7 +17,7 @@ export interface WifiPeers {
   readonly controller: {
     readonly listing: { mergeWifiCameras(): readonly CameraDescriptor[] };
     readonly frameLoop: { readonly previewPaused: boolean; startFrameLoop(): void };
-    stopCamera(): void;
+    stopCamera(reason?: string): void;
   };
   readonly scale: Pick<CameraScale, "refreshMagnification" | "resetCalibrationDefaultSession">;
   readonly quality: Pick<CameraQuality, "maybeRunQualityInference">;
@@ -105,7 +105,7 @@ export class WifiSession {
     const { open, events } = this.#core;
     const camera = open.selectedCamera!;
     log.warn("Wi-Fi camera stopped", { cameraKey: camera.key, message });
-    this.#peers.controller.stopCamera();
+    this.#peers.controller.stopCamera(CAMERA_ERROR_TEXTS.cameraStatusDisconnected);
     events.emitCameraStatus("fatal", message, true, camera);
   }
 

@@ -1,10 +1,13 @@
 // Switches between the capture screen and the web view. The camera runs only on the capture screen.
 import { selectCurrentCamera, stopCameraFromUi } from "../camera/opening.ts";
+import { recordingEndText } from "../capture/recording.ts";
 import { finishAcquisitions } from "../capture/session.ts";
 import { updateCapillaroscopyContext } from "../capture/submission-context.ts";
 import { dom } from "../core/dom.ts";
 import { applyRuntimeModeLabels } from "../core/page-texts.ts";
 import { activeUiMode, setActiveUiMode, state, type UiMode } from "../core/state.ts";
+import { setCameraStatus } from "../core/status-line.ts";
+import { translate } from "../core/translate.ts";
 import { hasDirectUploadInFlight, reportRendererError } from "../core/utilities.ts";
 import { clearPreviewCanvas } from "../preview/drawing.ts";
 import { requestPreviewPortIfNeeded } from "../preview/transport.ts";
@@ -73,8 +76,14 @@ function reconcileCameraWithUiMode(mode: UiMode): Promise<void> {
 }
 
 async function releaseCamera() {
+  const { recording } = state.videoRecording;
   await finishAcquisitions();
   await stopCameraFromUi();
+  if (!recording) return;
+  const message = recordingEndText(state.videoRecording.error ?? translate("cameraStatusStopped"));
+  setCameraStatus(message, "warning");
+  // The status line belongs to the capture screen.
+  void OrbelleDesktopAPI.showWarningDialog({ message }).catch(() => undefined);
 }
 
 async function resumeCamera() {

@@ -16,6 +16,8 @@ const NOTICE_MS: Readonly<Record<Tone, number>> = {
 let noticeTimer: ReturnType<typeof setTimeout> | undefined;
 let standingWarning = "";
 let latestFailure = "";
+/** Reported without a live picture. The messages of a camera that is being opened replace it before it can be read. */
+let unreadWarning = "";
 
 function renderCameraNotice(text: string, tone: Tone) {
   dom.cameraNotice.className = `over notice ${tone}`;
@@ -28,11 +30,12 @@ function showCameraNotice(text: string, tone: Tone) {
   clearTimeout(noticeTimer);
   renderCameraNotice(text || standingWarning, text ? tone : "warning");
   if (text && Number.isFinite(NOTICE_MS[tone]))
-    noticeTimer = setTimeout(() => endCameraNotice(tone), NOTICE_MS[tone]);
+    noticeTimer = setTimeout(() => endCameraNotice(text, tone), NOTICE_MS[tone]);
 }
 
 /** A warning times out over a live picture. Without a picture the warning may be the explanation, so it stays. */
-function endCameraNotice(tone: Tone) {
+function endCameraNotice(text: string, tone: Tone) {
+  if (text === unreadWarning) unreadWarning = "";
   if (tone === "warning" && !standingWarning && isPreviewPlaceholderShown())
     dom.cameraNotice.classList.add("lasting");
   else hideCameraNotice();
@@ -59,11 +62,16 @@ export function setCameraStatus(text: string, tone: Tone = "normal") {
   else showCameraNotice(text, tone);
 }
 
-/** Sets the idle text, which the status line shows again when a warning clears. It does not replace a failure. */
+/**
+ * Sets the idle text, which the status line shows again when a warning clears. It does not replace a failure, or a
+ * warning that nobody could read.
+ */
 export function setStreamingStatus(text: string) {
   state.lastStreamingStatus = text || translate("cameraStatusStreaming");
   const isFailureShown = latestFailure !== "" && dom.cameraStatus.textContent === latestFailure;
-  if (!isFailureShown) setCameraStatus(state.lastStreamingStatus);
+  if (unreadWarning) setCameraStatus(unreadWarning, "warning");
+  else if (!isFailureShown) setCameraStatus(state.lastStreamingStatus);
+  unreadWarning = "";
 }
 
 /** Error status of one kind of action, cleared by the next success of that action. */
@@ -73,6 +81,7 @@ export function failureStatus() {
     show(text: string, tone: Tone = "error") {
       shown = text;
       latestFailure = text;
+      unreadWarning = tone === "warning" && !state.cameraReady ? text : "";
       setCameraStatus(text, tone);
     },
     /** Call after a success. Clears the error if the status line still shows it. */

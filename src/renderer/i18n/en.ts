@@ -77,7 +77,6 @@ export const I18N_EN = {
   cameraStatusGenericError: "Camera error",
   cameraStatusRefreshing: "Refreshing camera devices...",
   cameraStatusDeviceFeaturesUnavailable: "Some camera features are unavailable",
-  cameraStatusStopped: "Camera stopped",
   cameraStatusFirstFrameTimeout:
     "Could not get a video stream after 30 seconds. Close other camera apps and reconnect the device.",
   cameraStatusRecovering: "Temporary camera read failure; retrying...",

@@ -171,12 +171,15 @@ describe("the Settings dialog", () => {
     await page.keyboard.press("PageDown");
     expect(await field.inputValue()).toBe("PageDown");
 
-    const conflict = "That shortcut is already assigned. Choose a different combination.";
-    // A built-in key, a reserved key, and a key assigned in a hidden row.
-    for (const key of ["F4", "F1", "u"]) {
+    // Built-in keys, and a key assigned in a hidden row.
+    for (const [key, conflict] of [
+      ["F4", "F4 cannot be assigned to both “Remove selected element” and “Capture”."],
+      ["F1", "F1 cannot be assigned to both “Remove selected element” and “Help”."],
+      ["u", "KeyU cannot be assigned to both “Smart G-Scope focus +1” and “Remove selected element”."],
+    ] as const) {
       await record("Remove selected element", key);
       await save();
-      await expect.poll(() => error.textContent()).toBe(conflict);
+      await expect.poll(() => error.textContent()).toBe(`${conflict} Choose a different combination.`);
       await page.getByRole("button", { name: "OK" }).click();
     }
     expect(saved()).toEqual([]);

@@ -804,7 +804,8 @@ export const I18N_DE: TextTable = {
   handsFreeRecord: "Festlegen",
   handsFreeClear: "Entfernen",
   handsFreeRecording: "Tastenkombination drücken…",
-  handsFreeConflict: "Diese Tastenkombination ist schon belegt. Wählen Sie eine andere.",
+  handsFreeConflict:
+    "{shortcut} lässt sich nicht zugleich für „{action}“ und „{other}“ verwenden. Wählen Sie eine andere Tastenkombination.",
   handsFreeRefused:
     "Diese Tasten lassen sich für die freihändige Bedienung nicht verwenden und wurden nicht gespeichert: {keys}. Wählen Sie andere Tasten. Alle übrigen Einstellungen wurden übernommen.",
   technicalSupportTitle: "Technischer Support",

@@ -720,7 +720,8 @@ export const I18N_EN = {
   handsFreeRecord: "Record",
   handsFreeClear: "Clear",
   handsFreeRecording: "Press a key combination…",
-  handsFreeConflict: "That shortcut is already assigned. Choose a different combination.",
+  handsFreeConflict:
+    "{shortcut} cannot be assigned to both “{action}” and “{other}”. Choose a different combination.",
   handsFreeRefused:
     "These keys cannot be used for hands-free controls and were not saved: {keys}. Choose other keys. All other settings were applied.",
   technicalSupportTitle: "Technical support",

@@ -793,7 +793,8 @@ export const I18N_ES: TextTable = {
   handsFreeRecord: "Asignar",
   handsFreeClear: "Borrar",
   handsFreeRecording: "Pulse una combinación de teclas…",
-  handsFreeConflict: "Esa combinación ya está asignada. Elija otra.",
+  handsFreeConflict:
+    "No se puede asignar {shortcut} a «{action}» y a «{other}» a la vez. Elija otra combinación.",
   handsFreeRefused:
     "Estas teclas no se pueden usar para el control manos libres y no se guardaron: {keys}. Elija otras teclas. El resto de la configuración se ha aplicado.",
   technicalSupportTitle: "Soporte técnico",

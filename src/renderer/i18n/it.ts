@@ -800,7 +800,8 @@ export const I18N_IT: TextTable = {
   handsFreeRecord: "Assegna",
   handsFreeClear: "Rimuovi",
   handsFreeRecording: "Premere una combinazione di tasti…",
-  handsFreeConflict: "Questa combinazione è già assegnata. Sceglierne un'altra.",
+  handsFreeConflict:
+    "Non è possibile assegnare {shortcut} sia a «{action}» sia a «{other}». Scegliere un'altra combinazione.",
   handsFreeRefused:
     "Questi tasti non si possono usare per i comandi a mani libere e non sono stati salvati: {keys}. Scegliere altri tasti. Tutte le altre impostazioni sono state applicate.",
   technicalSupportTitle: "Assistenza tecnica",

@@ -775,7 +775,8 @@ export const I18N_SK: TextTable = {
   handsFreeRecord: "Priradiť",
   handsFreeClear: "Odstrániť",
   handsFreeRecording: "Stlačte kombináciu klávesov…",
-  handsFreeConflict: "Táto skratka je už priradená. Vyberte inú kombináciu.",
+  handsFreeConflict:
+    "Skratku {shortcut} nemožno priradiť súčasne akciám „{action}“ a „{other}“. Vyberte inú kombináciu.",
   handsFreeRefused:
     "Tieto klávesy sa nedajú použiť na ovládanie bez rúk a neboli uložené: {keys}. Vyberte iné klávesy. Všetky ostatné nastavenia boli použité.",
   technicalSupportTitle: "Technická podpora",

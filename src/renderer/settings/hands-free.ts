@@ -22,11 +22,13 @@ const HANDS_FREE_ACTION_LABEL_KEYS = {
 export type HandsFreeAction = keyof typeof HANDS_FREE_ACTION_LABEL_KEYS;
 const HANDS_FREE_SETTING_ACTIONS = Object.keys(HANDS_FREE_ACTION_LABEL_KEYS) as HandsFreeAction[];
 
+type KeyAction = HandsFreeAction | "help" | "developerTools";
+
 /** Built-in keys. A shortcut may use one only for the same action. */
-const BUILT_IN_KEYS: Readonly<Record<string, HandsFreeAction | "reserved">> = {
-  F1: "reserved",
-  "Ctrl+Shift+KeyI": "reserved",
-  "Meta+Shift+KeyI": "reserved",
+const BUILT_IN_KEYS: Readonly<Record<string, KeyAction>> = {
+  F1: "help",
+  "Ctrl+Shift+KeyI": "developerTools",
+  "Meta+Shift+KeyI": "developerTools",
   F2: "previousSector",
   F3: "nextSector",
   F5: "previousFinger",
@@ -38,6 +40,11 @@ const BUILT_IN_KEYS: Readonly<Record<string, HandsFreeAction | "reserved">> = {
   Space: "capture",
   "Ctrl+Alt+KeyC": "capture",
 };
+
+function actionName(action: KeyAction): string {
+  if (action === "developerTools") return "DevTools";
+  return translate(action === "help" ? "helpDialogTitle" : HANDS_FREE_ACTION_LABEL_KEYS[action]);
+}
 
 const shortcutInputs = () => [...dom.handsFreeShortcutSettings.querySelectorAll("input")];
 
@@ -92,14 +99,17 @@ function setShortcut(input: HTMLInputElement, shortcut: string) {
 
 /** Returns the bindings of all rows, or null after showing a conflict. */
 export function handsFreeShortcutsFromDialog(): Record<string, string> | null {
-  const shortcuts: Record<string, string> = {};
+  const shortcuts: Partial<Record<HandsFreeAction, string>> = {};
   for (const { dataset } of shortcutInputs()) {
-    const action = dataset.shortcutAction!;
+    const action = dataset.shortcutAction as HandsFreeAction;
     const shortcut = safeString(dataset.shortcutValue);
     if (!shortcut) continue;
-    const builtIn = BUILT_IN_KEYS[shortcut];
-    if ((builtIn && builtIn !== action) || Object.values(shortcuts).includes(shortcut)) {
-      showErrorDialog(translate("settingsDialogTitle"), translate("handsFreeConflict"));
+    const earlier = HANDS_FREE_SETTING_ACTIONS.find((candidate) => shortcuts[candidate] === shortcut);
+    const other = earlier ?? BUILT_IN_KEYS[shortcut] ?? action;
+    if (other !== action) {
+      // Both are named, because one of the rows can be hidden.
+      const names = { shortcut, action: actionName(action), other: actionName(other) };
+      showErrorDialog(translate("settingsDialogTitle"), translateWithParams("handsFreeConflict", "", names));
       return null;
     }
     shortcuts[action] = shortcut;
@@ -112,9 +122,7 @@ export function refusedShortcutsText(requested: Record<string, string>): string 
   const refused = HANDS_FREE_SETTING_ACTIONS.filter(
     (action) => requested[action] && !state.settings.handsFreeShortcuts[action],
   );
-  const keys = refused.map(
-    (action) => `${requested[action]} (${translate(HANDS_FREE_ACTION_LABEL_KEYS[action])})`,
-  );
+  const keys = refused.map((action) => `${requested[action]} (${actionName(action)})`);
   return keys.length > 0 ? translateWithParams("handsFreeRefused", "", { keys: keys.join(", ") }) : "";
 }
 

@@ -288,6 +288,24 @@ describe("a photo that is removed", () => {
       { organizationId: "clinic", submissionId: "first", imageId: "image-of-new-1" },
     ]);
     expect(asked("removeCapture")).toMatchObject([{ id: "new-1", mayBeStored: false }]);
+    expect(asked("showConfirmDialog")).toMatchObject([
+      { message: expect.stringMatching(/\n\nnew-1\.jpeg$/) },
+    ]);
+  });
+
+  it("from the submission is named in the question", async () => {
+    const images = ["R3_B_first.jpeg", "R3_B_second.jpeg"].map((imageFileName, index) => ({
+      imageId: String(index),
+      imageFileName,
+      imageType: "R3",
+      quadrant: "B",
+      url: `/images/${index}`,
+    }));
+    const { page, asked } = await editSubmission({ answers: { getSubmission: { images } } });
+    await page.getByRole("button", { name: "Delete: R3_B_first.jpeg" }).click();
+    await expect.poll(() => asked("deleteSubmissionImage")).toMatchObject([{ imageId: "0" }]);
+    const message = expect.stringMatching(/\n\nR3_B_first\.jpeg$/);
+    expect(asked("showConfirmDialog")).toMatchObject([{ message }]);
   });
 
   it("after an upload without a response may still reach the submission, which a message says", async () => {
@@ -332,7 +350,7 @@ it.each(["#discardCaptureButton", "#modeCloudTab"])(
     await page.getByRole("button", { name: "Delete: new-1.jpeg" }).click();
     await settled();
     expect(asked("showConfirmDialog")[1]).toMatchObject({
-      message: expect.stringContaining("permanently"),
+      message: expect.stringMatching(/permanently.*\n\nnew-1\.jpeg$/s),
       defaultToCancel: true,
     });
     answers.showConfirmDialog = true;

@@ -389,8 +389,8 @@ export const I18N_DE: TextTable = {
   finishCapillaroscopyUploadInProgress:
     "Warten Sie mit dem Schließen, bis das aktuelle Foto hochgeladen ist.",
   deleteRemoteCaptureConfirm:
-    "Dieses Foto endgültig aus der Kapillaroskopie löschen? Das lässt sich nicht rückgängig machen.",
-  deleteTemporaryCaptureConfirm: "Dieses Foto endgültig löschen? Es wurde noch nicht gespeichert.",
+    "Dieses Foto endgültig aus der Kapillaroskopie löschen? Das lässt sich nicht rückgängig machen.\n\n{name}",
+  deleteTemporaryCaptureConfirm: "Dieses Foto endgültig löschen? Es wurde noch nicht gespeichert.\n\n{name}",
   autoAdvanceFingerSector: "Automatisch weiterschalten",
   captureButtonDisabledNoCamera: "Wählen Sie zuerst eine Kamera",
   captureButtonDisabledInFlight: "Aufnahme läuft",

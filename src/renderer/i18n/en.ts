@@ -318,8 +318,9 @@ export const I18N_EN = {
   finishCapillaroscopyFailedUploadsConfirm:
     "Some photos taken have not been stored yet. Finish anyway and remove them from this capture screen?\n\nThe program stores them as soon as possible.",
   finishCapillaroscopyUploadInProgress: "Wait for the current photo upload to finish before closing.",
-  deleteRemoteCaptureConfirm: "Delete this photo permanently from the capillaroscopy? This cannot be undone.",
-  deleteTemporaryCaptureConfirm: "Delete this photo permanently? It has not been stored yet.",
+  deleteRemoteCaptureConfirm:
+    "Delete this photo permanently from the capillaroscopy? This cannot be undone.\n\n{name}",
+  deleteTemporaryCaptureConfirm: "Delete this photo permanently? It has not been stored yet.\n\n{name}",
   autoAdvanceFingerSector: "Auto-advance finger/sector",
   captureButtonDisabledNoCamera: "Select a camera first",
   captureButtonDisabledInFlight: "Capture in progress",

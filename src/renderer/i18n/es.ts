@@ -383,8 +383,8 @@ export const I18N_ES: TextTable = {
     "Algunas fotos tomadas aún no se han guardado. ¿Finalizar de todos modos y quitarlas de esta pantalla de captura?\n\nEl programa las guardará lo antes posible.",
   finishCapillaroscopyUploadInProgress: "Espere a que termine de subirse la foto actual antes de cerrar.",
   deleteRemoteCaptureConfirm:
-    "¿Eliminar definitivamente esta foto de la capilaroscopia? Esta acción no se puede deshacer.",
-  deleteTemporaryCaptureConfirm: "¿Eliminar esta foto definitivamente? Aún no se ha guardado.",
+    "¿Eliminar definitivamente esta foto de la capilaroscopia? Esta acción no se puede deshacer.\n\n{name}",
+  deleteTemporaryCaptureConfirm: "¿Eliminar esta foto definitivamente? Aún no se ha guardado.\n\n{name}",
   autoAdvanceFingerSector: "Avance automático de dedo/sector",
   captureButtonDisabledNoCamera: "Seleccione antes una cámara",
   captureButtonDisabledInFlight: "Captura en curso",

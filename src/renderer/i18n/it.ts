@@ -386,8 +386,9 @@ export const I18N_IT: TextTable = {
   finishCapillaroscopyUploadInProgress:
     "Prima di chiudere, attendere la fine del caricamento della foto attuale.",
   deleteRemoteCaptureConfirm:
-    "Eliminare definitivamente questa foto dalla capillaroscopia? L'operazione non può essere annullata.",
-  deleteTemporaryCaptureConfirm: "Eliminare definitivamente questa foto? Non è ancora stata salvata.",
+    "Eliminare definitivamente questa foto dalla capillaroscopia? L'operazione non può essere annullata.\n\n{name}",
+  deleteTemporaryCaptureConfirm:
+    "Eliminare definitivamente questa foto? Non è ancora stata salvata.\n\n{name}",
   autoAdvanceFingerSector: "Avanzamento automatico",
   captureButtonDisabledNoCamera: "Selezionare prima una telecamera",
   captureButtonDisabledInFlight: "Acquisizione in corso",

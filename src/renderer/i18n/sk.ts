@@ -371,8 +371,9 @@ export const I18N_SK: TextTable = {
   finishCapillaroscopyFailedUploadsConfirm:
     "Niektoré zhotovené fotografie ešte nie sú uložené. Napriek tomu dokončiť a odstrániť ich z tejto obrazovky snímania?\n\nProgram ich uloží hneď, ako to bude možné.",
   finishCapillaroscopyUploadInProgress: "So zatvorením počkajte, kým sa nahrá súčasná fotografia.",
-  deleteRemoteCaptureConfirm: "Natrvalo vymazať túto fotografiu z kapilaroskopie? Tento krok sa nedá vrátiť.",
-  deleteTemporaryCaptureConfirm: "Natrvalo vymazať túto fotografiu? Ešte nebola uložená.",
+  deleteRemoteCaptureConfirm:
+    "Natrvalo vymazať túto fotografiu z kapilaroskopie? Tento krok sa nedá vrátiť.\n\n{name}",
+  deleteTemporaryCaptureConfirm: "Natrvalo vymazať túto fotografiu? Ešte nebola uložená.\n\n{name}",
   autoAdvanceFingerSector: "Automaticky ďalší prst/sektor",
   captureButtonDisabledNoCamera: "Najprv vyberte kameru",
   captureButtonDisabledInFlight: "Prebieha snímanie",

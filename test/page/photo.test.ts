@@ -90,6 +90,27 @@ describe("a photo", () => {
     await expect.poll(() => asked("capturePhoto")).toHaveLength(1);
   });
 
+  it("is taken by the pedal after a press that ended beside its button, or during the previous photo", async () => {
+    const { page, asked, settled } = await openMicroscopePage({
+      captures: [capture("old", "L2/A")],
+      settings: { autoAdvancePhotos: false, captureReviewSeconds: 0 },
+    });
+    await page.locator("#sectorButtons [data-code='D']").hover();
+    await page.mouse.down();
+    await page.locator("#previewHolder").hover();
+    await page.mouse.up();
+    await page.keyboard.press("Space");
+    await expect.poll(() => asked("capturePhoto")).toMatchObject([{ fingerSector: "A" }]);
+    await settled();
+    await page.locator(".capture-card").last().hover();
+    await page.mouse.down();
+    await page.keyboard.press("F4");
+    await page.locator(".capture-card >> nth=2").waitFor();
+    await page.mouse.up();
+    await page.keyboard.press("Space");
+    await expect.poll(() => asked("capturePhoto")).toHaveLength(3);
+  });
+
   it("is taken by the pedal immediately after the help dialog closes", async () => {
     const { page, asked } = await openMicroscopePage();
     await page.locator("#openHelpButton").click();

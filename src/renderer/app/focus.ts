@@ -13,6 +13,12 @@ function leaveControlsUsedByPointer() {
   // Capture phase, before the control acts: rebuilt rows and closed dialogs restore the previous focus.
   const pressed = "button, [role='button'], [type='checkbox']";
   addEventListener("click", ({ target }) => leave(target, pressed), true);
+  // No click follows if the mouse leaves the control before the release, or if a photo replaces the control.
+  const leavePressed = () => {
+    byPointer = true;
+    leave(document.activeElement, pressed);
+  };
+  for (const end of ["pointerup", "pointercancel"]) addEventListener(end, leavePressed, true);
   // On the next key press, because a select that closes unchanged fires no event.
   const leaveClosedList = () => {
     leave(document.activeElement, "select:not(:open)");

@@ -17,7 +17,7 @@ import {
   openExistingSessionFromUi,
   startNewSessionFromUi,
 } from "./session-actions.ts";
-import { backToLiveFromUi } from "./viewing.ts";
+import { backToLiveFromUi, noteMouseMove } from "./viewing.ts";
 
 async function changeAutoAdvance() {
   const box = dom.autoAdvanceToggle;
@@ -63,6 +63,7 @@ export function registerCaptureEvents() {
   dom.nextReviewImageButton.addEventListener("click", () => navigateReviewImages(1));
   dom.removePhotoButton.addEventListener("click", () => void removeSelectedCapture());
   dom.backToLiveButton.addEventListener("click", backToLiveFromUi);
+  addEventListener("pointermove", noteMouseMove);
   dom.autoAdvanceToggle.addEventListener("change", () => void changeAutoAdvance());
   dom.openExistingSessionButton.addEventListener("click", () => void openExistingSessionFromUi());
   dom.openCurrentSessionFolderButton.addEventListener("click", () => void openCurrentSessionFolderFromUi());

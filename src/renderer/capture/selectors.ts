@@ -44,8 +44,14 @@ function appendSelectorButtonContent(button: HTMLButtonElement, label: string, c
   button.classList.add("has-count");
 }
 
-function selectorButton({ code, label, name, count, active, guideClass, select }: SelectorButton) {
-  const button = element("button", "");
+/** Updates the row's button of this position, or makes a new one. */
+function selectorButton(
+  row: HTMLElement,
+  { code, label, name, count, active, guideClass, select }: SelectorButton,
+) {
+  const button = row.querySelector<HTMLButtonElement>(`[data-code="${code}"]`) ?? element("button", "");
+  button.replaceChildren();
+  button.className = "";
   button.dataset.code = code;
   button.title = name;
   button.ariaPressed = String(active);
@@ -53,24 +59,25 @@ function selectorButton({ code, label, name, count, active, guideClass, select }
   button.classList.toggle("has-capture", count > 0);
   if (guideClass && isAcquisitionCoachOn()) button.classList.add(guideClass);
   appendSelectorButtonContent(button, label, count);
-  button.addEventListener("click", () => {
+  button.onclick = () => {
     select();
     refreshSelectors();
-  });
+  };
   return button;
 }
 
-/** Rebuilds a row and preserves the keyboard focus. */
-function replaceButtons(row: HTMLElement, buttons: HTMLButtonElement[]) {
-  const focused = document.activeElement;
-  const code = row.contains(focused) ? (focused as HTMLElement).dataset.code : undefined;
-  row.replaceChildren(...buttons);
-  buttons.find((button) => button.dataset.code === code)?.focus();
+/** Leaves buttons that stay in their place: one may have the focus, or be pressed while a photo arrives. */
+function showButtons(row: HTMLElement, buttons: HTMLButtonElement[]) {
+  for (const button of [...row.querySelectorAll("button")]) if (!buttons.includes(button)) button.remove();
+  buttons.forEach((button, index) => {
+    const next = row.children[index] ?? null;
+    if (next !== button) row.insertBefore(button, next);
+  });
 }
 
 function buildFingerButtons(slots = buildAcquisitionCoachSlots()) {
   const button = (finger: FingerType) =>
-    selectorButton({
+    selectorButton(dom.fingerButtons, {
       code: finger,
       label: finger,
       name: translate(FINGER_LABEL_KEYS[finger]),
@@ -81,7 +88,7 @@ function buildFingerButtons(slots = buildAcquisitionCoachSlots()) {
         state.selectedFinger = finger;
       },
     });
-  replaceButtons(dom.fingerButtons, FINGERS.map(button));
+  showButtons(dom.fingerButtons, FINGERS.map(button));
 }
 
 function buildSectorButtons(slots = buildAcquisitionCoachSlots()) {
@@ -89,7 +96,7 @@ function buildSectorButtons(slots = buildAcquisitionCoachSlots()) {
   const finger = state.selectedFinger;
   if (!sectors.includes(state.selectedSector)) state.selectedSector = firstSector();
   const button = (sector: FingerSector) =>
-    selectorButton({
+    selectorButton(dom.sectorButtons, {
       code: sector,
       label: sector === "NONE" ? "?" : sector,
       name: translate(SECTOR_LABEL_KEYS[sector]),
@@ -100,7 +107,7 @@ function buildSectorButtons(slots = buildAcquisitionCoachSlots()) {
         state.selectedSector = sector;
       },
     });
-  replaceButtons(dom.sectorButtons, sectors.map(button));
+  showButtons(dom.sectorButtons, sectors.map(button));
 }
 
 /** Shows the next photo's position beside the capture button. */

@@ -31,7 +31,7 @@ import { DatabaseRestore, UnknownFunctionsError } from "./backup/restore.ts";
 import { LocalRestoreApiRestartError, type LocalStackManager } from "./local-stack-manager.ts";
 import { MAX_LOG_BYTES } from "./log-rotation.ts";
 import { PostgresServer } from "./postgres/postgres-server.ts";
-import { rememberDatabase } from "./storage-folder.ts";
+import { acceptStorageFolder } from "./storage-folder.ts";
 
 const home = makeHome();
 const storage = join(home, "storage");
@@ -370,7 +370,7 @@ test("a start without the photos' folder fails until the folder returns or the u
   await expect(start()).rejects.toThrow("localPhotosMissing");
   expect(existsSync(files)).toBe(false);
 
-  rememberDatabase(storage, home);
+  acceptStorageFolder(storage, home);
   await start();
   await stack.stop();
   // Fails unless the folder is empty.

@@ -80,8 +80,8 @@ export class StoredChoices {
       atResolution,
       /** The choices that are stored for resolutions of this aspect ratio. */
       atAspectRatio: (size: FrameSize) =>
-        this.#resolutions
-          .filter((resolution) => sameAspectRatio(resolution, size))
+        camera.formats
+          .filter((format) => sameAspectRatio(format, size))
           .map(atResolution)
           .filter((stored) => stored.get() !== null),
       /** The last choice while there was no automatic scale. It applies to every resolution and to later sessions. */
@@ -96,15 +96,6 @@ export class StoredChoices {
   #keysOf(camera: CameraDescriptor): string[] {
     const { model, name } = identityOf(camera);
     return Object.keys(this.#stored).filter((key) => key.includes(model) && key.endsWith(`::${name}`));
-  }
-
-  /** Every resolution for which a choice is stored, for whichever microscope. */
-  get #resolutions(): FrameSize[] {
-    const keys = [...Object.keys(this.#stored), ...this.#untilUnplugged.keys()];
-    return keys.flatMap((key) => {
-      const [, width, height] = /::(\d+)x(\d+)/.exec(key) ?? [];
-      return width ? { width: Number(width), height: Number(height) } : [];
-    });
   }
 
   get #stored(): Record<string, string> {

@@ -212,6 +212,18 @@ test("the browser makes no network request of its own", async () => {
   await expect.poll(() => requested.slice(1)).toEqual(["CONNECT second.example:443 HTTP/1.1"]);
 });
 
+test("a window takes the keyboard focus when it is restored", async () => {
+  const window = await running.openPage();
+  const browser = session(window);
+  const { windowId } = await browser.send("Browser.getWindowForTarget");
+  const focus = vi.spyOn(window, "focus");
+  await browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } });
+  await expect.poll(() => window.minimized).toBe(true);
+  expect(focus).not.toHaveBeenCalled();
+  await browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
+  await expect.poll(() => focus).toHaveBeenCalled();
+});
+
 test("closing can be cancelled, whatever triggered it", async () => {
   const window = await running.openPage();
   const keep = (event: Cancellable) => event.cancel();

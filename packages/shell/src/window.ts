@@ -45,7 +45,11 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.#host = host;
     this.#options = options;
     this.#deps = deps;
-    this.#placement = new Placement(options, (event) => this.emit(event));
+    this.#placement = new Placement(options, (event) => {
+      // On X11, the browser gives a restored window no keyboard input until the user clicks into it.
+      if (event === "restore") this.focus();
+      this.emit(event);
+    });
     this.contents = new Contents({
       ...deps,
       receive: (sender, message, answer) => {

@@ -9,6 +9,8 @@ const signedIn = { ...signedOut, authenticated: true, user: { name: "Ada", email
 
 const openLocalPage = (answers: Answers) =>
   openPage({
+    // Too low for the whole settings dialog.
+    height: 700,
     answers: {
       bootstrap: {
         ...bootstrap,
@@ -81,9 +83,18 @@ test("a refused setup stays open, and closing the dialog quits", async () => {
   await expect.poll(() => payloadsOf(opened, "quitApp")).toHaveLength(1);
 });
 
+const IS_STATUS_IN_VIEW = `(() => {
+  const { x, y, width, height } = localDatabaseStatus.getBoundingClientRect();
+  return document.elementFromPoint(x + width / 2, y + height / 2) === localDatabaseStatus;
+})()`;
+
 const outcomesIn = (page: Page) => async (button: string, text: string) => {
-  await page.click(`#localDatabase${button}Button`);
+  const control = page.locator(`#localDatabase${button}Button`);
+  // The lowest position at which the button is visible, but not the status below it.
+  await control.evaluate((element) => element.scrollIntoView({ block: "end" }));
+  await control.click();
   await expect.poll(() => page.textContent("#localDatabaseStatus")).toBe(text);
+  expect(await page.evaluate(IS_STATUS_IN_VIEW)).toBe(true);
 };
 
 test("the database section reports each outcome, and only a completed restore restarts", async () => {

@@ -35,20 +35,25 @@ export function renderLocalDatabaseTools() {
   renderButtons();
 }
 
+function showStatus(text: string, isProblem = false) {
+  const status = dom.localDatabaseStatus;
+  status.textContent = text;
+  status.classList.toggle("problem", isProblem);
+  // The buttons can be visible while the status is below the visible part of the dialog.
+  status.scrollIntoView({ block: "nearest" });
+}
+
 /** Shows the outcome of an action: the text that it returns, "Cancelled." for none, or its error. */
 async function showOutcome(action: () => Promise<string | undefined>) {
-  const status = dom.localDatabaseStatus;
-  status.classList.remove("problem");
   try {
-    status.textContent = (await action()) ?? translate("localDatabaseOperationCancelled");
+    showStatus((await action()) ?? translate("localDatabaseOperationCancelled"));
   } catch (error) {
-    status.textContent = `${translate("localDatabaseOperationFailed")}: ${mapFriendlyApiError(error)}`;
-    status.classList.add("problem");
+    showStatus(`${translate("localDatabaseOperationFailed")}: ${mapFriendlyApiError(error)}`, true);
   }
 }
 
 async function runMaintenance(runningText: string, action: () => Promise<string | undefined>) {
-  dom.localDatabaseStatus.textContent = runningText;
+  showStatus(runningText);
   busy = true;
   renderButtons();
   await showOutcome(action);

@@ -34,6 +34,23 @@ describe("a photo", () => {
     expect(await read()).toMatchObject({ position: "L2/A", live: false });
   });
 
+  it("is not taken while an older one is open, which the pedal explains until Back To Live", async () => {
+    const { page, read, asked } = await openMicroscopePage({ captures: [capture("old", "L2/B")] });
+    const notice = page.locator("#cameraNotice", { hasText: "Viewing a photo — press Back To Live first" });
+    await page.keyboard.press("F4");
+    await expect.poll(read).toMatchObject({ position: "L2/A", live: false });
+    await page.keyboard.press("F4");
+    expect(await notice.isVisible()).toBe(false);
+    // During the review, the key for the next sector opens the next photo.
+    await page.keyboard.press("F3");
+    await expect.poll(read).toMatchObject({ position: "L2/B", live: false });
+    await page.keyboard.press("F4");
+    expect(await notice.isVisible()).toBe(true);
+    await page.locator("#backToLiveButton").click();
+    expect(await notice.isVisible()).toBe(false);
+    expect(asked("capturePhoto")).toHaveLength(1);
+  });
+
   it.each([
     ["Refresh Cameras", "#refreshCamerasButton", "L2/B"],
     ["another resolution", "#resolutionSelect", "L2/B"],

@@ -19,7 +19,7 @@ import {
 import { presentCompletedCapture } from "./presentation.ts";
 import { refreshSelectors } from "./selectors.ts";
 import { setSessionPath } from "./session-folder.ts";
-import { currentCaptureReviewMilliseconds, showCaptureInViewer } from "./viewing.ts";
+import { currentCaptureReviewMilliseconds, explainViewing, showCaptureInViewer } from "./viewing.ts";
 
 const isCaptureScreenFree = () =>
   activeUiMode === "capture" && !hasBlockingDialogOpen() && !state.sessionChanging;
@@ -29,10 +29,14 @@ export const activeCaptureSubmissionId = () => safeString(state.activeCaptureSub
 /** Photos go straight into the submission that is being edited, not into a session folder. */
 export const isApiBackedCaptureMode = () => activeCaptureSubmissionId() !== "";
 
-/** Whether a photo can be taken now. Shows a warning when the camera is missing. */
+/** Whether a photo can be taken now. Shows a warning when the camera is missing or an opened item is in the way. */
 function mayTakePhoto(): boolean {
-  if (isViewing()) return false;
-  if (hasActiveCameraForCapture()) return true;
+  const hasCamera = hasActiveCameraForCapture();
+  if (isViewing()) {
+    if (hasCamera) explainViewing();
+    return false;
+  }
+  if (hasCamera) return true;
   setCameraStatus(translate("cameraStatusNoActiveCaptureCamera"), "warning");
   return false;
 }

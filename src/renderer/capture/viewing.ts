@@ -2,6 +2,8 @@ import type { SubmissionImage } from "../../shared/contract/index.ts";
 import { fileUrlFromPath } from "../core/addresses.ts";
 import { dom } from "../core/dom.ts";
 import { type PageCapture, photoViewerState, state } from "../core/state.ts";
+import { failureStatus } from "../core/status-line.ts";
+import { translate } from "../core/translate.ts";
 import { renderViewerMagnificationBadge, setMagnification } from "../preview/magnification-badge.ts";
 import { hideQualityIndicator, updateQualityContext } from "../preview/quality-indicator.ts";
 import { clearPhotoViewer, loadPhotoViewer, loadVideoViewer } from "../viewer/photo-viewer.ts";
@@ -49,6 +51,14 @@ let lastReview: Parameters<typeof showCaptureInViewer> | undefined;
 /** Shows the photo that was just taken for its whole review time again. */
 export function repeatReview() {
   if (lastReview) showCaptureInViewer(...lastReview);
+}
+
+const viewingHint = failureStatus();
+
+/** Explains why the pedal takes no photo. A new photo's review needs no explanation, because it ends by itself. */
+export function explainViewing() {
+  if (!photoViewerState.measurementControlsSuppressed)
+    viewingHint.show(translate("captureButtonDisabledViewing"), "warning");
 }
 
 /** Updates everything that depends on which item is viewed. */
@@ -119,6 +129,7 @@ export function backToLiveViewer() {
   state.selectedRemoteImageId = null;
   state.previewPaused = false;
   clearPhotoViewer();
+  viewingHint.end();
   setMagnification(state.magnification);
   refreshViewerDependents();
 }

@@ -2,15 +2,16 @@
 import { rmSync } from "node:fs";
 import { copyFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
-import type { Dialogs, ShellWindow } from "./api.ts";
+import type { ShellWindow } from "./api.ts";
 import type { ProtocolSession } from "./browser/connection.ts";
+import type { ShellDialogs } from "./dialogs/dialogs.ts";
 
 export interface DownloadOptions {
   /** Holds a download until the user has chosen its place. */
   stagingFolder: string;
   /** Where the save dialog starts. */
   startFolder: string;
-  dialogs: Dialogs;
+  dialogs: ShellDialogs;
   parent(): ShellWindow | undefined;
 }
 
@@ -38,7 +39,8 @@ export function askWhereToSaveDownloads(browser: ProtocolSession, options: Downl
       const target = await dialogs.saveFile({ parent: options.parent(), startPath: join(startFolder, name) });
       if (target) await copyFile(file, target);
     } catch (error) {
-      await dialogs.error(name, (error as Error).message);
+      process.stderr.write(`${(error as Error).message}\n`);
+      await dialogs.notSaved(name);
     } finally {
       await rm(file, { force: true });
     }

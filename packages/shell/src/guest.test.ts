@@ -371,7 +371,7 @@ test.each([
   expect([guest.address, await guest.run("document.body.innerText")]).toEqual([`${site}/echo`, "patient=7"]);
 });
 
-test("every download is saved at the path that the user chooses", async () => {
+test("every download is saved at the path that the user chooses, or its failure is explained", async () => {
   const folder = await mkdtemp(join(tmpdir(), "downloads-"));
   const saveFile = vi
     .spyOn(running.shell.dialogs, "saveFile")
@@ -398,6 +398,13 @@ test("every download is saved at the path that the user chooses", async () => {
     await expect.poll(created).toHaveLength(count + 1);
   }
   expect(await guest.run("document.title")).toBe("Site");
+
+  const message = vi.spyOn(running.shell.dialogs, "message").mockResolvedValue(0);
+  saveFile.mockResolvedValue(join(folder, "unplugged/report.docx"));
+  await guest.run(`location.href = "/report"`);
+  const failure = { title: "report.docx", message: expect.not.stringContaining("ENOENT") };
+  await expect.poll(() => message).toHaveBeenCalledWith(expect.objectContaining(failure));
+  message.mockRestore();
   saveFile.mockRestore();
   await rm(folder, { recursive: true });
 });

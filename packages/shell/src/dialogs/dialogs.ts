@@ -37,6 +37,11 @@ export class ShellDialogs implements Dialogs {
     await this.message({ type: "error", title, message, buttons: ["OK"] });
   }
 
+  /** Shows no cause: the system names it in English, with internal paths. */
+  notSaved(fileName: string): Promise<void> {
+    return this.error(fileName, labelsFor(this.#language()).notSaved);
+  }
+
   openFile(picker: FilePicker): Promise<string | null> {
     return this.#pick("open-file", picker);
   }

@@ -49,6 +49,7 @@ export interface PickerLabels {
   newFolder: string;
   notOpened: string;
   notCreated: string;
+  notSaved: string;
   empty: string;
   replace: string;
   /** The overwrite prompt, shown after the file name. */

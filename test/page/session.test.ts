@@ -114,7 +114,7 @@ it("waits for a pending photo before closing the session", async () => {
   expect(await page.locator("#openExistingSessionButton").isVisible()).toBe(true);
 });
 
-it("ignores the pedal while the session closes", async () => {
+it("ignores the pedal and deletions while the session closes", async () => {
   const closing = held<SessionInfo>();
   const { page, asked, cards } = await openMicroscopePage({
     captures,
@@ -123,7 +123,10 @@ it("ignores the pedal while the session closes", async () => {
   await page.locator("#closeSessionButton").click();
   await expect.poll(() => asked("startNewSession")).toHaveLength(1);
   await page.keyboard.press("F4");
+  await page.locator(".capture-card-delete").click();
   closing.release({ sessionPath: "", capturesCount: 0, captures: [] });
   await expect.poll(cards).toEqual([]);
   expect(asked("capturePhoto")).toEqual([]);
+  // The question before the session closes.
+  expect(asked("showConfirmDialog")).toHaveLength(1);
 });

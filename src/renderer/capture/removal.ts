@@ -103,8 +103,12 @@ async function removeSelectedCaptureFromSession(capture: PageCapture | null, ima
   else refreshSelectors();
 }
 
-/** Removes the given item, by default the viewed one. Ignored while another removal runs. */
+/**
+ * Removes the given item, by default the viewed one. Ignored while another removal runs, and while the session changes:
+ * the photo could leave the session before the user has answered the question, and would then not be deleted.
+ */
 export function removeSelectedCapture(capture = getSelectedCapture(), image = getSelectedRemoteImage()) {
+  if (state.sessionChanging) return captureRemovalInFlight;
   captureRemovalInFlight ??= removeSelectedCaptureFromSession(capture, image)
     .catch((error) => failure.show(`${translate("captureRemoveFailed")}: ${mapFriendlyApiError(error)}`))
     .finally(() => {

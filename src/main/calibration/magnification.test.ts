@@ -283,6 +283,21 @@ test.each([
   },
 );
 
+test("a calibration chosen from the list leaves another resolution's choice, which can differ if the camera crops", async () => {
+  const { microscope, connect, scaleOf, save, choose } = setUpSockets();
+  const cropping = microscope(1);
+  await connect(cropping);
+  await scaleOf(cropping);
+  const cropped = save(1);
+  await scaleOf(cropping, 1);
+  save(2);
+  await scaleOf(cropping);
+  choose(cropped);
+  await scaleOf(cropping, 2);
+  save(4, { width: 640, height: 480 });
+  expect([await scaleOf(cropping), await scaleOf(cropping, 1)]).toEqual([1, 2]);
+});
+
 test("a G-Scope's calibration that was corrected without a reading stays corrected when the readings return", async () => {
   const { open, state, choose, save, readings } = setUp("Smart G-Scope");
   readings.lensInfo.lensGroup = 5;
@@ -514,17 +529,23 @@ test("calibrations of the same name and magnification are listed with their widt
   ]);
 });
 
-test("a G-Scope's calibration that was corrected beside the automatic scale is in force where that scale ends", async () => {
+test("where a G-Scope's automatic scale ends, the calibration chosen there is in force, and only a correction replaces it", async () => {
   const { open, state, choose, save, readings } = setUp("Smart G-Scope");
   const [inRange, outOfRange] = [statusWord(1, 100), statusWord(1, 200)];
   readings.status = outOfRange;
   await open();
-  const inaccurate = save(2.5, { magnification: 250 });
+  const inaccurate = save(2.5, { magnification: 250, focusPosition: 200 });
   readings.status = inRange;
   choose(inaccurate);
   expect(state()).toEqual([inaccurate, 2.5]);
-  const corrected = save(2.2, { magnification: 250 });
+  const corrected = save(2.2, { magnification: 250, focusPosition: 200 });
   expect(state()).toEqual([null, 2.5716]);
+  readings.status = outOfRange;
+  expect(state()).toEqual([corrected, 2.2]);
+
+  readings.status = inRange;
+  choose(corrected);
+  save(2.6, { magnification: 250, focusPosition: 100 });
   readings.status = outOfRange;
   expect(state()).toEqual([corrected, 2.2]);
 });

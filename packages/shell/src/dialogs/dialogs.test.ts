@@ -180,6 +180,25 @@ describe("in a dialog window", () => {
     ).toBe(join(folder, "inner"));
   });
 
+  test("a new folder is created and chosen without Enter", async () => {
+    const typeName = async () => {
+      await evaluate(dialog(), "document.querySelector('footer button').click()");
+      await session(dialog()).send("Input.insertText", { text: "Praxis" });
+    };
+    const choose = async () => {
+      const button = "document.querySelector('button.main')";
+      await evaluate(dialog(), `${button}.focus(), ${button}.click()`);
+    };
+    const picker = { startPath: folder };
+    expect(await answer((dialogs) => dialogs.openFolder(picker), typeName, choose)).toBe(
+      join(folder, "Praxis"),
+    );
+    expect(await readdir(folder)).toEqual(["Praxis"]);
+    // The name is taken: nothing else is chosen instead.
+    const refused = [typeName, choose, shows("Could not create folder"), "Escape"];
+    expect(await answer((dialogs) => dialogs.openFolder(picker), ...refused)).toBeNull();
+  });
+
   test("a long text scrolls, and its buttons stay in view", async () => {
     const seen = async () => {
       await expect.poll(() => evaluate(dialog(), "innerHeight")).toBeGreaterThan(500);

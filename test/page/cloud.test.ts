@@ -46,6 +46,8 @@ test.each([
   await opened.page.waitForFunction("cameraSelect.value !== ''");
   await opened.settled();
   expect(await opened.page.isVisible("#modeTabs")).toBe(tabs);
+  // It would be shown over the patient's record.
+  expect(await opened.page.getAttribute("#cloudWebview", "title")).toBeNull();
   expect([...sent(opened, "selectCamera"), ...sent(opened, "requestPreviewPort")]).toEqual([]);
 });
 

@@ -152,17 +152,25 @@ describe("a photo", () => {
     const capturePhoto = () => {
       throw new Error("The disk is full");
     };
-    const { page, read, cards, answers, emit } = await openMicroscopePage({ answers: { capturePhoto } });
+    const { page, read, cards, answers, emit } = await openMicroscopePage({
+      captures: [capture("old", "L2/A")],
+      answers: { capturePhoto },
+    });
     await page.keyboard.press("F4");
     await expect.poll(read).toMatchObject({ status: "The disk is full", position: "L2/A", live: true });
-    // A Wi-Fi microscope is ready again half a second after a dropout that cost a photo.
-    await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state: "ready", message: "" });
+    // A short dropout of the camera, which may have cost the photo.
+    for (const state of ["recovering", "ready"])
+      await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state, message: "Retrying" });
+    // The pedal takes no photo while one is open.
+    await page.locator(".capture-card").click();
+    await page.keyboard.press("F4");
     expect(await read()).toMatchObject({ status: "The disk is full" });
     expect(await page.locator("#cameraNotice").isVisible()).toBe(true);
-    expect(await cards()).toEqual([]);
+    await page.locator("#backToLiveButton").click();
+    expect(await cards()).toEqual(["old.jpeg"]);
     answers.capturePhoto = capture("saved", "L2/A");
     await page.locator("#captureButton").click();
-    await expect.poll(cards).toEqual(["saved.jpeg"]);
+    await expect.poll(cards).toEqual(["saved.jpeg", "old.jpeg"]);
     await expect.poll(async () => (await read()).status).not.toBe("The disk is full");
   });
 });

@@ -2,7 +2,7 @@
 import type { UploadDestination } from "../../shared/contract/index.ts";
 import { mapFriendlyApiError } from "../core/errors.ts";
 import { type PageCapture, state } from "../core/state.ts";
-import { setCameraStatus } from "../core/status-line.ts";
+import { failureStatus, setCameraStatus } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
 import { sleep } from "../core/utilities.ts";
 import { explainMeasurementAfterUpload } from "../viewer/measurement-editing.ts";
@@ -27,6 +27,8 @@ let queueTail: Promise<unknown> = Promise.resolve();
 let holdUp: Promise<unknown> = Promise.resolve();
 const waiting = new Set<PageCapture>();
 const withdrawn = new Set<PageCapture>();
+
+const failure = failureStatus();
 
 function renderUploadState() {
   renderCaptures();
@@ -57,7 +59,7 @@ async function attemptUpload(capture: PageCapture): Promise<boolean> {
       waiting.delete(photo);
       Object.assign(photo, { uploadStatus: "failed", uploadError });
     }
-    setCameraStatus(`${translate("cameraStatusPhotoSaveFailed")}: ${uploadError}`, "error");
+    failure.show(`${translate("cameraStatusPhotoSaveFailed")}: ${uploadError}`);
     renderPosition();
     // The session may have been renewed during the upload.
     if (!isRepeated) retryAfterSignIn();

@@ -78,7 +78,7 @@ export async function openMicroscopePage(
       position: await text("#positionStamp b"),
       button: await text("#captureButton"),
       status: await text("#cameraStatus"),
-      live: await page.locator("#backToLiveButton").isHidden(),
+      live: (await page.locator("#previewHolder > .visible").count()) === 0,
     }),
     cards: () => page.locator(".capture-card strong").allTextContents(),
   };

@@ -2,7 +2,7 @@ import { dom } from "../core/dom.ts";
 import { saveSettingsPatch } from "../core/settings.ts";
 import { state } from "../core/state.ts";
 import { registerGalleryEvents } from "./gallery-input.ts";
-import { navigateReviewImages } from "./navigation.ts";
+import { navigateReviewImages, returnToReview } from "./navigation.ts";
 import {
   closeAcquisitionOptionsMenus,
   persistAcquisitionDelaySettings,
@@ -17,7 +17,7 @@ import {
   openExistingSessionFromUi,
   startNewSessionFromUi,
 } from "./session-actions.ts";
-import { backToLiveFromUi, noteMouseMove } from "./viewing.ts";
+import { backToLiveFromUi } from "./viewing.ts";
 
 async function changeAutoAdvance() {
   const box = dom.autoAdvanceToggle;
@@ -61,9 +61,10 @@ export function registerCaptureEvents() {
   registerGalleryEvents();
   dom.previousReviewImageButton.addEventListener("click", () => navigateReviewImages(-1));
   dom.nextReviewImageButton.addEventListener("click", () => navigateReviewImages(1));
+  for (const button of [dom.removePhotoButton, dom.backToLiveButton])
+    button.addEventListener("click", returnToReview);
   dom.removePhotoButton.addEventListener("click", () => void removeSelectedCapture());
   dom.backToLiveButton.addEventListener("click", backToLiveFromUi);
-  addEventListener("pointermove", noteMouseMove);
   dom.autoAdvanceToggle.addEventListener("change", () => void changeAutoAdvance());
   dom.openExistingSessionButton.addEventListener("click", () => void openExistingSessionFromUi());
   dom.openCurrentSessionFolderButton.addEventListener("click", () => void openCurrentSessionFolderFromUi());

@@ -5,7 +5,12 @@ import { activeUiMode, type PageCapture, state } from "../core/state.ts";
 import { failureStatus, setCameraStatus, setStreamingStatus } from "../core/status-line.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import { hasBlockingDialogOpen, safeString } from "../core/utilities.ts";
-import { hasActiveCameraForCapture, isViewing, updateCaptureButtonState } from "./capture-controls.ts";
+import {
+  hasActiveCameraForCapture,
+  isViewing,
+  updateCaptureButtonState,
+  updateViewerActionButtons,
+} from "./capture-controls.ts";
 import { uploadDestination } from "./capture-upload.ts";
 import { addCapture } from "./captured-media.ts";
 import { photoDelay, photoEnds } from "./countdown.ts";
@@ -69,7 +74,8 @@ export async function doCapture({ delaySeconds = Number(state.settings.captureDe
   }
   const { selectedCameraKey } = state;
   state.captureInFlight = true;
-  updateCaptureButtonState();
+  // Also ends the time for a late click on the buttons of the previous photo's review.
+  updateViewerActionButtons();
   try {
     // A change of session cancels the countdown, too.
     if (!(await photoDelay.run(delaySeconds, showSecondsLeft))) {

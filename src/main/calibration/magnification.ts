@@ -128,7 +128,7 @@ export class Magnification implements CameraScale {
     const choice = this.#update();
     const isUsable = choice?.usable.some((reference) => reference.id === id);
     if (choice?.automatic) {
-      // A profile with the focus position of the selected one corrects it. That one may be in use at other positions,
+      // The new profile corrects the selected one if both have the same focus position. The selected one may be in use
       // where there is no automatic scale.
       const { selectedId, remembered } = choice;
       const focusOf = (profile: string) => this.#findReference(profile)?.focusPosition ?? null;

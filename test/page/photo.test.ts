@@ -159,7 +159,7 @@ describe("a photo", () => {
     await page.keyboard.press("F4");
     await expect.poll(read).toMatchObject({ status: "The disk is full", position: "L2/A", live: true });
     // A short dropout of the camera, which may have cost the photo.
-    for (const state of ["recovering", "ready"])
+    for (const state of ["recovering", "ready"] as const)
       await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state, message: "Retrying" });
     // The pedal takes no photo while one is open.
     await page.locator(".capture-card").click();

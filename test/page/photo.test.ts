@@ -161,12 +161,13 @@ describe("a photo", () => {
     // A short dropout of the camera, which may have cost the photo.
     for (const state of ["recovering", "ready"] as const)
       await emit("onCameraStatus", { cameraKey: camera.key, sessionId: 1, state, message: "Retrying" });
-    // The pedal takes no photo while one is open.
+    // Only the explanation for the pedal covers the error, and only until the next photo can be taken.
+    const notice = page.locator("#cameraNotice");
     await page.locator(".capture-card").click();
     await page.keyboard.press("F4");
-    expect(await read()).toMatchObject({ status: "The disk is full" });
-    expect(await page.locator("#cameraNotice").isVisible()).toBe(true);
+    expect(await notice.innerText()).toMatch(/^Viewing a photo/);
     await page.locator("#backToLiveButton").click();
+    expect(await notice.innerText()).toBe("The disk is full");
     expect(await cards()).toEqual(["old.jpeg"]);
     answers.capturePhoto = capture("saved", "L2/A");
     await page.locator("#captureButton").click();

@@ -283,19 +283,22 @@ test.each([
   },
 );
 
-test("a calibration chosen from the list leaves another resolution's choice, which can differ if the camera crops", async () => {
+test.each([
+  ["an inaccurate one at every resolution", { width: 1920, height: 1080 }, 1],
+  ["none that was drawn at another resolution, where the camera may crop", { width: 1600, height: 900 }, 2],
+])("a calibration chosen from the list replaces %s", async (_, drawnAt, elsewhere) => {
   const { microscope, connect, scaleOf, save, choose } = setUpSockets();
-  const cropping = microscope(1);
-  await connect(cropping);
-  await scaleOf(cropping);
-  const cropped = save(1);
-  await scaleOf(cropping, 1);
-  save(2);
-  await scaleOf(cropping);
-  choose(cropped);
-  await scaleOf(cropping, 2);
+  const device = microscope(1);
+  await connect(device);
+  await scaleOf(device);
+  const chosen = save(1);
+  await scaleOf(device, 1);
+  save(2, drawnAt);
+  await scaleOf(device);
+  choose(chosen);
+  await scaleOf(device, 2);
   save(4, { width: 640, height: 480 });
-  expect([await scaleOf(cropping), await scaleOf(cropping, 1)]).toEqual([1, 2]);
+  expect([await scaleOf(device), await scaleOf(device, 1)]).toEqual([1, elsewhere]);
 });
 
 test("a G-Scope's calibration that was corrected without a reading stays corrected when the readings return", async () => {

@@ -14,6 +14,10 @@ export interface StoredChoice {
   set(value: string | null): void;
 }
 
+export interface ChoiceAtResolution extends StoredChoice {
+  readonly resolution: FrameSize;
+}
+
 type RecognisedBy = "model" | "serial number" | "connection";
 /** The start of the keys that store how a microscope is recognised, for each model, serial number and name. */
 const RECOGNISED_BY = "recognised-by::";
@@ -74,8 +78,10 @@ export class StoredChoices {
       },
     });
     const at = magnification ? `@${magnification}` : "";
-    const atResolution = ({ width, height }: FrameSize) =>
-      choice(owner && width > 0 && height > 0 ? `${owner}::${width}x${height}${at}::${name}` : null);
+    const atResolution = ({ width, height }: FrameSize): ChoiceAtResolution => ({
+      ...choice(owner && width > 0 && height > 0 ? `${owner}::${width}x${height}${at}::${name}` : null),
+      resolution: { width, height },
+    });
     return {
       atResolution,
       /** The choices that are stored for resolutions of this aspect ratio. */

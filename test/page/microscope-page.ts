@@ -6,6 +6,9 @@ import type {
 } from "../../src/shared/contract/index.ts";
 import { type Answers, bootstrap, camera, type OpenPage, openPage, settings } from "./open-page.ts";
 
+/** For this time after a change that the user has not made, some controls ignore the mouse. */
+export const LATE_MS = 350;
+
 /** A record of the session, by its position such as "L2/A". */
 export function capture(
   id: string,

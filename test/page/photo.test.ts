@@ -1,6 +1,6 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { CaptureRecord } from "../../src/shared/contract/index.ts";
-import { capture, openMicroscopePage } from "./microscope-page.ts";
+import { capture, LATE_MS, openMicroscopePage } from "./microscope-page.ts";
 import { bootstrap, camera, closeBrowser, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
@@ -29,6 +29,7 @@ describe("a photo", () => {
     const { page, read } = await openMicroscopePage({ captures: [capture("old", "L2/A")] });
     await page.keyboard.press("F4");
     await expect.poll(read).toMatchObject({ live: false });
+    await page.clock.runFor(LATE_MS);
     await page.locator(".capture-card", { hasText: "old" }).click();
     await page.clock.runFor(5000);
     expect(await read()).toMatchObject({ position: "L2/A", live: false });
@@ -119,6 +120,7 @@ describe("a photo", () => {
     await page.keyboard.press("Space");
     await expect.poll(() => asked("capturePhoto")).toMatchObject([{ fingerSector: "A" }]);
     await settled();
+    await page.clock.runFor(LATE_MS);
     await page.locator(".capture-card").last().hover();
     await page.mouse.down();
     await page.keyboard.press("F4");

@@ -1,6 +1,6 @@
 import { afterAll, describe, expect, it } from "vitest";
 import type { VideoRecordingStartOptions, VideoRecordingStatus } from "../../src/shared/contract/index.ts";
-import { capture, openMicroscopePage } from "./microscope-page.ts";
+import { capture, LATE_MS, openMicroscopePage } from "./microscope-page.ts";
 import { type Answers, bootstrap, camera, closeBrowser, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
@@ -238,6 +238,7 @@ it("starts a timed recording only with a valid duration", async () => {
     await expect.poll(label).toContain("Stop Recording (00:00 / ");
     await button.click();
     await expect.poll(label).toBe("Record Video");
+    await page.clock.runFor(LATE_MS);
   }
   const limits = asked("startVideoRecording").map(
     (options) => (options as VideoRecordingStartOptions).maxDurationSeconds,

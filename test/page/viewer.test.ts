@@ -7,6 +7,7 @@ import sharp from "sharp";
 import { afterAll, describe, expect, it } from "vitest";
 import type { CaptureMeasurement, SaveMeasurementsRequest } from "../../src/shared/contract/index.ts";
 import { held } from "./cloud-page.ts";
+import { LATE_MS } from "./microscope-page.ts";
 import { type Answers, bootstrap, camera, closeBrowser, openPage, settings } from "./open-page.ts";
 
 afterAll(closeBrowser);
@@ -123,7 +124,7 @@ it("hides the toolbar during the timed review, but allows zooming", async () => 
   await page.mouse.wheel(0, -1);
   await expect.poll(() => percent.textContent()).toBe("110%");
   expect(await toolbar.isHidden()).toBe(true);
-  await page.clock.runFor(3000);
+  await page.clock.runFor(3000 + LATE_MS);
   await page.locator("#captureButton").waitFor();
   await page.locator("#sectorButtons button").first().click();
   await card("taken").click();

@@ -28,6 +28,7 @@ let holdUp: Promise<unknown> = Promise.resolve();
 const waiting = new Set<PageCapture>();
 const withdrawn = new Set<PageCapture>();
 
+/** Stays until the next message, also when the camera is ready again after a short failure. */
 const failure = failureStatus();
 
 function renderUploadState() {

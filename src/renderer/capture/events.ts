@@ -61,10 +61,14 @@ export function registerCaptureEvents() {
   registerGalleryEvents();
   dom.previousReviewImageButton.addEventListener("click", () => navigateReviewImages(-1));
   dom.nextReviewImageButton.addEventListener("click", () => navigateReviewImages(1));
-  for (const button of [dom.removePhotoButton, dom.backToLiveButton])
-    button.addEventListener("click", returnToReview);
-  dom.removePhotoButton.addEventListener("click", () => void removeSelectedCapture());
-  dom.backToLiveButton.addEventListener("click", backToLiveFromUi);
+  dom.removePhotoButton.addEventListener("click", () => {
+    returnToReview();
+    void removeSelectedCapture();
+  });
+  dom.backToLiveButton.addEventListener("click", () => {
+    returnToReview();
+    backToLiveFromUi();
+  });
   dom.autoAdvanceToggle.addEventListener("change", () => void changeAutoAdvance());
   dom.openExistingSessionButton.addEventListener("click", () => void openExistingSessionFromUi());
   dom.openCurrentSessionFolderButton.addEventListener("click", () => void openCurrentSessionFolderFromUi());

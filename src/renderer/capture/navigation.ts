@@ -53,8 +53,8 @@ export function showFirstAvailableReviewItem(keys: readonly string[]): boolean {
 }
 
 /**
- * For the buttons of a photo's review, which stay for a moment after its end. They still mean that photo, so a late
- * click returns to the review first.
+ * Shows the latest review again if nothing is viewed. Its buttons stay for a moment after its end and still mean that
+ * photo, so a late click returns to the review first.
  */
 export function returnToReview() {
   if (currentReviewImageKey()) return;

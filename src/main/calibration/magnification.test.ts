@@ -283,17 +283,23 @@ test.each([
   },
 );
 
+const [OPEN, OTHER] = [
+  { width: 1920, height: 1080 },
+  { width: 1600, height: 900 },
+];
+
 test.each([
-  ["an inaccurate one at every resolution", { width: 1920, height: 1080 }, 1],
-  ["none that was drawn at another resolution, where the camera may crop", { width: 1600, height: 900 }, 2],
-])("a calibration chosen from the list replaces %s", async (_, drawnAt, elsewhere) => {
+  ["an inaccurate one at every resolution", OPEN, OPEN, 1],
+  ["an inaccurate one that was drawn at the same resolution", OTHER, OTHER, 1],
+  ["none that was drawn at another resolution, where the camera may crop", OPEN, OTHER, 2],
+])("a calibration chosen from the list replaces %s", async (_, drawnAt, previousDrawnAt, elsewhere) => {
   const { microscope, connect, scaleOf, save, choose } = setUpSockets();
   const device = microscope(1);
   await connect(device);
   await scaleOf(device);
-  const chosen = save(1);
+  const chosen = save(1, drawnAt);
   await scaleOf(device, 1);
-  save(2, drawnAt);
+  save(2, previousDrawnAt);
   await scaleOf(device);
   choose(chosen);
   await scaleOf(device, 2);

@@ -302,9 +302,10 @@ test.each([
   save(2, previousDrawnAt);
   await scaleOf(device);
   choose(chosen);
+  expect([await scaleOf(device, 1), await scaleOf(device)]).toEqual([elsewhere, 1]);
   await scaleOf(device, 2);
   save(4, { width: 640, height: 480 });
-  expect([await scaleOf(device), await scaleOf(device, 1)]).toEqual([1, elsewhere]);
+  expect([await scaleOf(device, 1), await scaleOf(device)]).toEqual([elsewhere, 1]);
 });
 
 test("a G-Scope's calibration that was corrected without a reading stays corrected when the readings return", async () => {

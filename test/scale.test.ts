@@ -35,8 +35,6 @@ async function drawLine(page: Page, canvas: string, fraction: number) {
   const box = (await page.locator(canvas).boundingBox())!;
   const length = fraction * Math.min(box.width, (box.height * 4) / 3);
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
-  // Waits until a dialog that has just opened accepts the mouse.
-  await page.locator(canvas).hover();
   await page.mouse.move(x - length / 2, y);
   await page.mouse.down();
   await page.mouse.move(x + length / 2, y);

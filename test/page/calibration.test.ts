@@ -156,11 +156,9 @@ test("a profile keeps its image's magnification, although the microscope is turn
   await page.locator("#openCalibrationDialogButton").click();
   await expect.poll(() => text("#calibrationStatus")).toBe("Draw a line on the image.");
   const drawLine = async () => {
-    const canvas = page.locator("#calibrationCanvas");
-    const box = (await canvas.boundingBox())!;
+    const box = (await page.locator("#calibrationCanvas").boundingBox())!;
     const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
-    // Waits until the new dialog accepts the mouse.
-    await canvas.hover();
+    await page.mouse.move(x, y);
     await page.mouse.down();
     await page.mouse.move(x + 50, y);
     await page.mouse.up();

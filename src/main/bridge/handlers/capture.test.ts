@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
@@ -6,6 +6,7 @@ import { type FakeCamera, fakeCamera } from "../../../../test/fake-camera.ts";
 import type { CaptureRecord } from "../../../shared/contract/index.ts";
 import { CaptureSessions } from "../../capture/session/capture-sessions.ts";
 import { PendingUploads } from "../../cloud/pending-uploads.ts";
+import { temporaryCaptureRoot } from "../../foundation/capture-paths.ts";
 import { sharedState } from "../../runtime/state.ts";
 import { uploadCapture } from "../operations/cloud.ts";
 import { captureHandlers } from "./capture.ts";
@@ -50,4 +51,6 @@ test("a photo that is deleted while its upload waits for its measurements leaves
   await Promise.allSettled([upload, removal]);
   const image = { submissionId: "monday", organizationId: null, imageId: "7" };
   await vi.waitFor(() => expect(submissions.deleteSubmissionImage.mock.calls).toEqual([[image]]));
+  // The files are removed afterwards. A warning that is logged after the test's end can fail the whole run.
+  await vi.waitFor(() => expect(readdirSync(temporaryCaptureRoot(camera.root))).toEqual([]));
 });

@@ -60,16 +60,17 @@ export class Embedding {
   }
 
   /** A focused iframe stops receiving keys when its new document gets another renderer process. */
-  async #restoreFocus(guest: GuestContents, frameId: string): Promise<void> {
+  async #restoreFocus(frameId: string): Promise<void> {
     const page = this.#host.session;
     if (!page) return;
     const { backendNodeId } = await page.send("DOM.getFrameOwner", { frameId });
     const { object } = await page.send("DOM.resolveNode", { backendNodeId });
-    const { result } = await page.send("Runtime.callFunctionOn", {
+    // In one step: a dialog that opens meanwhile must keep the focus.
+    await page.send("Runtime.callFunctionOn", {
       objectId: object.objectId,
-      functionDeclaration: "function () { return this === document.activeElement }",
+      functionDeclaration:
+        "function () { if (this === document.activeElement) { this.blur(); this.focus(); } }",
     });
-    if (result.value) await guest.run("focus()");
   }
 
   #attachGuest(session: ProtocolSession, frameId: string, options: GuestOptions): void {
@@ -79,7 +80,7 @@ export class Embedding {
       if (this.guests.get(frameId) === guest) this.guests.delete(frameId);
     });
     guest.on("ready", () => {
-      this.#restoreFocus(guest, frameId).catch(() => {
+      this.#restoreFocus(frameId).catch(() => {
         // The frame was removed or has navigated again.
       });
     });

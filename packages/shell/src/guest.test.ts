@@ -15,6 +15,7 @@ import {
   HOME,
   HTTP_SITE,
   PAGE,
+  press,
   session as sessionOf,
   startTestShell,
   type TestShell,
@@ -85,6 +86,25 @@ async function openEmptyGuest() {
   const [guest] = await arrived;
   return { window, guest };
 }
+
+test("a field that takes the focus while a guest loads keeps it", async () => {
+  const { window, guest } = await openEmptyGuest();
+  await evaluate(
+    window,
+    `{
+      const field = document.body.appendChild(document.createElement("input"));
+      document.querySelector("iframe").focus();
+      // The field takes the focus just after the shell has looked for it.
+      const { get } = Object.getOwnPropertyDescriptor(Document.prototype, "activeElement");
+      const look = () => (queueMicrotask(() => field.focus()), get.call(document));
+      Object.defineProperty(document, "activeElement", { get: look });
+    }`,
+  );
+  await guest.load(`${site}/`);
+  await expect.poll(() => evaluate(window, `document.querySelector("input").matches(":focus")`)).toBe(true);
+  await press(window, "a");
+  expect(await evaluate(window, `document.querySelector("input").value`)).toBe("a");
+});
 
 test("a guest loads in an iframe, and the application can cancel its navigations", async () => {
   const { shell, openPage, bridge } = running;

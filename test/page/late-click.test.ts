@@ -132,6 +132,16 @@ describe("for a second after a photo's review,", () => {
     expect(await read()).toMatchObject({ position, live: true });
   });
 
+  it("the live picture's rating stands below the buttons", async () => {
+    const { page, emit } = await openAfterReview();
+    // As with a live picture, which the scripted main process does not send.
+    await page.locator("#previewPlaceholder").evaluate((placeholder) => placeholder.classList.add("hidden"));
+    await emit("onQuality", { mode: "quality", qualityLevel: "GOOD", displayQualityLabel: "HIGH_QUALITY" });
+    const button = (await page.locator("#backToLiveButton").boundingBox())!;
+    const rating = await page.locator("#qualityIndicator").boundingBox();
+    expect(rating?.y).toBeGreaterThan(button.y + button.height);
+  });
+
   it("the next photo does not wait, and takes the buttons away", async () => {
     const { page, answers, asked } = await openAfterReview();
     answers.capturePhoto = () => new Promise(() => {});

@@ -114,11 +114,10 @@ test("without a reachable cloud the cloud tab says why, capturing goes on, and R
   await takePhoto(page);
 
   await page.locator("#modeCloudTab").click();
-  const retry = page.locator("#cloudLoadRetryButton");
-  await retry.waitFor();
+  // Soon after its start, the program tries again by itself, which it has done once it logs this.
+  await expect.poll(log).toContain("protocol client");
   cloud.gateway.setOffline(false);
-  // The program also tries again by itself soon after its start, which can hide the button.
-  await retry.dispatchEvent("click");
+  await page.locator("#cloudLoadRetryButton").click();
   await web.getByText(USERS.eva.name).waitFor();
   expect(await page.locator("#cloudLoadError").isVisible()).toBe(false);
   expect(log()).toContain("Cloud webview main-frame load failed");

@@ -25,7 +25,7 @@ import { hasAutomaticScale, magnificationPayload, type ScaleSources } from "./ma
 import { type ChoiceAtResolution, type StoredChoice, StoredChoices } from "./stored-choices.ts";
 
 const NO_SIZE: FrameSize = { width: 0, height: 0 };
-/** Two lines that were drawn on the same ruler differ by less. */
+/** The pixel sizes of two profiles that were drawn with the same optics differ by less. */
 const DRAWING_TOLERANCE = 0.1;
 
 const log = createLogger("camera-service");

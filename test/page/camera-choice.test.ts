@@ -58,12 +58,14 @@ async function openWith(cameras: CameraDescriptor[], answers: Answers = {}, paus
 
 describe("camera selection", () => {
   it("offers each size once, the largest first, and opens it in its best format", async () => {
-    const { page, requests } = await openWith([microscope]);
+    const { page, answers, requests } = await openWith([microscope]);
     expect(await page.locator("#resolutionSelect option").allTextContents()).toEqual([
       "1920x1080 (60 fps)",
       "1280x720 (30 fps)",
       "640x480 (? fps)",
     ]);
+    // Storing the choice can take a while.
+    answers.updateSettings = () => new Promise(() => {});
     await page.locator("#resolutionSelect").selectOption("1280x720");
     await expect.poll(requests).toEqual([
       { key: "camera-1", width: 1920, height: 1080, formatIndex: 1 },

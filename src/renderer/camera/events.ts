@@ -43,7 +43,8 @@ async function changeResolution() {
     }
   }
   state.selectedResolution = resolution;
-  if (camera?.deviceId) await storeResolution(camera.deviceId, resolution);
+  // Not awaited: until the camera is opened again, photos have the previous resolution.
+  if (camera?.deviceId) void storeResolution(camera.deviceId, resolution);
   await selectCurrentCamera({ userSelected: true });
 }
 

@@ -137,6 +137,8 @@ test("the user examines, signs in, files the photos under a new patient, and add
     .toBe(640);
   const added = await photograph("L3", "A");
   expected.unshift(asStored(added));
+  // After five seconds without a response, Finish would ask whether to leave the photo.
+  await page.locator(".capture-card.uploaded").waitFor();
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Left middle finger, Sector A" }).waitFor();
   expect(await storedPhotos("AB/17")).toEqual(expected);

@@ -43,7 +43,8 @@ async function frameAt(page: Page, url: string): Promise<Frame> {
 test("the user signs in through the system browser, browses, adds a photo and signs out", async () => {
   const client = await cloud.client("max");
   const { submissionId } = await client.submissions.createSubmission({ name: "Second visit" });
-  const program = await start({ settings: { lastUiMode: "cloud", captureReviewSeconds: 0 } });
+  const settings = { lastUiMode: "cloud", captureReviewSeconds: 0, autoAdvancePhotos: false };
+  const program = await start({ settings });
   const { page, web } = program;
 
   await web.getByRole("button", { name: "Sign in" }).waitFor();
@@ -71,6 +72,7 @@ test("the user signs in through the system browser, browses, adds a photo and si
   await expect
     .poll(async () => (await client.submissions.getSubmission({ submissionId })).images)
     .toHaveLength(1);
+  await page.locator(".capture-card.uploaded").waitFor();
   await page.locator("#discardCaptureButton").click();
   await web.locator("main img").first().waitFor();
   await expect.poll(program.log).toContain("Direct cloud webview navigation verified");

@@ -257,7 +257,8 @@ test("with a slow or vanishing server, each added photo ends up saved once, or r
 
   await page.getByRole("button", { name: "Finish" }).click();
   await web.getByRole("img", { name: "Left middle finger, Sector D" }).waitFor();
-  expect(await storedPhotos("P-0001")).toEqual(expected.sort());
+  // The main process deletes the images of the removed photos in the background.
+  await expect.poll(() => storedPhotos("P-0001")).toEqual(expected.sort());
 });
 
 test("a photo that is not saved stays marked, and the user can return to it instead of finishing", async () => {

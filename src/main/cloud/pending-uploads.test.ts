@@ -191,7 +191,7 @@ test.each<[string, string, unknown, string, WaitingReason?, exists?: boolean | "
   expect(vi.getTimerCount()).toBe(outcome === "sent again" ? 1 : 0);
   if (outcome === "sent again") vi.advanceTimersByTime(60_000);
   else void run.storeLeftovers();
-  await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));
+  await expect.poll(() => readdirSync(photos)).toEqual([]);
 });
 
 test("a photo waits for its user if the sessions do not tell their users", async () => {
@@ -246,25 +246,25 @@ test("while the server is down, one photo at a time is tried, after growing paus
   const failures = [...Array(6).fill(timeout), new HttpStatusError(retryAfter("3600"), "")];
 
   void run.storeLeftovers();
-  await vi.waitFor(() => expect(uploads()).toHaveLength(1));
+  await expect.poll(uploads).toHaveLength(1);
   // The user need not wait for the timeout of the request.
   vi.advanceTimersByTime(10_000);
   expect(reportWaitingPhotos.mock.calls).toEqual([[new Map([["waitingForServer", 3]])]]);
   for (const [index, error] of failures.entries()) {
     fail(error);
-    await vi.waitFor(() => expect(pauses()).toHaveLength(index + 1));
+    await expect.poll(pauses).toHaveLength(index + 1);
     vi.advanceTimersByTime(pauses()[index]! * 60_000);
-    await vi.waitFor(() => expect(uploads()).toHaveLength(index + 2));
+    await expect.poll(uploads).toHaveLength(index + 2);
   }
   expect(pauses()).toEqual([1, 2, 4, 8, 15, 15, 60]);
   expect(uploads().map(([id]) => id)).toEqual(["a", "b", "c", "a", "b", "c", "a", "b"]);
 
   // A photo of the open examination shows that the server works again.
   fail(timeout);
-  await vi.waitFor(() => expect(pauses()).toHaveLength(8));
+  await expect.poll(pauses).toHaveLength(8);
   uploadSubmissionImage.mockResolvedValue({ imageId: "7" });
   await run.upload({ submissionId: "tuesday" }, writePhoto("new", "tuesday"));
-  await vi.waitFor(() => expect(readdirSync(photos)).toEqual(["new"]));
+  await expect.poll(() => readdirSync(photos)).toEqual(["new"]);
   expect(reportWaitingPhotos).toHaveBeenCalledTimes(1);
 });
 
@@ -310,7 +310,7 @@ describe("a photo that the user deletes", () => {
     await uploadAndDelete(newRun(CLOUD, "eva"), writePhoto("a", "monday"));
     expect(deleteSubmissionImage).not.toHaveBeenCalled();
     respond(stored);
-    await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));
+    await expect.poll(() => readdirSync(photos)).toEqual([]);
     expect(deleteSubmissionImage.mock.calls).toEqual([[image]]);
     expect([uploads(), readdirSync(journal)]).toEqual([[["a", "monday"]], []]);
   });
@@ -376,7 +376,7 @@ describe("a photo that the user deletes", () => {
     await firstRun.add(photo);
     await firstRun.upload({ submissionId: "monday" }, photo).catch(() => {});
     void firstRun.withdraw(photo, () => new Promise(() => {}));
-    await vi.waitFor(() => expect(readdirSync(journal)).toEqual(["a.json", "deleted-a.json"]));
+    await expect.poll(() => readdirSync(journal)).toEqual(["a.json", "deleted-a.json"]);
     uploadSubmissionImage.mockClear();
     await newRun(CLOUD, "eva").storeLeftovers();
     expect([uploads(), readdirSync(photos)]).toEqual([[], ["deleted-a"]]);
@@ -391,7 +391,7 @@ describe("a photo that the user deletes", () => {
     await run.storeLeftovers();
     getSubmission.mockResolvedValue({ images: [{ imageFileName: "L2.jpeg" }] });
     vi.advanceTimersByTime(60_000);
-    await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));
+    await expect.poll(() => readdirSync(photos)).toEqual([]);
     expect(deleteSubmissionImage.mock.calls).toEqual([[image]]);
   });
 });
@@ -410,7 +410,7 @@ test.each([
     if (sent.length === 1) await new Promise<void>((resolve) => (respond = resolve));
   });
   const upload = run.upload({ submissionId: "monday" }, photo);
-  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  await expect.poll(() => sent).toHaveLength(1);
   writeFileSync(photo.path, "measured");
   if (hasEnded) run.takeOver([photo]);
   respond();
@@ -426,7 +426,7 @@ test("what an ended examination leaves unsaved is stored, or kept, without a res
   getSubmission.mockResolvedValue({ images: [] });
   uploadSubmissionImage.mockRejectedValueOnce(refusal(413));
   run.takeOver([refused!, stored!, late!]);
-  await vi.waitFor(() => expect(readdirSync(photos)).toEqual([]));
+  await expect.poll(() => readdirSync(photos)).toEqual([]);
   expect(uploads()).toEqual([
     ["a", "monday"],
     ["c", "monday"],

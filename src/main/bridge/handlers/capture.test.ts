@@ -50,7 +50,7 @@ test("a photo that is deleted while its upload waits for its measurements leaves
   const removal = captureHandlers()["capture:remove"]({ id: "a", path, mayBeStored: true });
   await Promise.allSettled([upload, removal]);
   const image = { submissionId: "monday", organizationId: null, imageId: "7" };
-  await vi.waitFor(() => expect(submissions.deleteSubmissionImage.mock.calls).toEqual([[image]]));
+  await expect.poll(() => submissions.deleteSubmissionImage.mock.calls).toEqual([[image]]);
   // The files are removed afterwards. A warning that is logged after the test's end can fail the whole run.
-  await vi.waitFor(() => expect(readdirSync(temporaryCaptureRoot(camera.root))).toEqual([]));
+  await expect.poll(() => readdirSync(temporaryCaptureRoot(camera.root))).toEqual([]);
 });

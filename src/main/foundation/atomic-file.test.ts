@@ -227,6 +227,9 @@ const ENDLESS_WRITER = `
   }
 `;
 
+/** Each start takes much longer than a few files. */
+const FILES_BEFORE_KILL = 40;
+
 /** Returns how many files were written before the kill. */
 async function runAndKill(program: string): Promise<number> {
   const child = spawn(process.execPath, [program, folder], {
@@ -235,8 +238,10 @@ async function runAndKill(program: string): Promise<number> {
   });
   let written = 0;
   child.stdout.on("data", (dots: Buffer) => {
-    if (written === 0) setTimeout(() => child.kill("SIGKILL"), Math.random() * 150);
+    const before = written;
     written += dots.length;
+    if (before < FILES_BEFORE_KILL && written >= FILES_BEFORE_KILL)
+      setTimeout(() => child.kill("SIGKILL"), Math.random() * 150);
   });
   await once(child, "close");
   expect(child.signalCode).toBe("SIGKILL");

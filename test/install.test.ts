@@ -13,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 
 /** Stands in for npm: fails while another one is installing, and finishes once the file `network` exists. */
 const NPM = `#!/bin/sh
@@ -38,7 +38,7 @@ test("commands of one checkout install in turn, also after one of them was kille
     return { child, output: text(child.stdout), exit: once(child, "exit") };
   };
   const killed = install();
-  await vi.waitUntil(() => existsSync(join(checkout, "installing")));
+  await expect.poll(() => existsSync(join(checkout, "installing"))).toBe(true);
   killed.child.kill("SIGKILL");
   await killed.exit;
 

@@ -27,6 +27,8 @@ async function editSubmission(options: Parameters<typeof openCloudPage>[0] = {})
   return {
     ...opened,
     uploads,
+    /** After five seconds without a response, an upload holds up nothing any more. */
+    pauseClock: () => page.clock.pauseAt(Date.now() + 120_000),
     context: () => page.locator("#capillaroscopyContext").textContent(),
     /** The upload state of each card, oldest first. */
     states: async () => (await page.locator(".capture-card-text > :last-child").allTextContents()).reverse(),
@@ -42,14 +44,16 @@ async function editSubmission(options: Parameters<typeof openCloudPage>[0] = {})
 }
 
 it("uploads photos one at a time, goes on after a failure, and retries on request", async () => {
-  const { page, takePhoto, upload, uploads, states, asked, read, emit } = await editSubmission({
+  const { page, pauseClock, takePhoto, upload, uploads, states, asked, read, emit } = await editSubmission({
     settings: { autoAdvancePhotos: false },
   });
+  await pauseClock();
   await takePhoto();
   await takePhoto();
   expect([await states(), uploads.length]).toEqual([["Saving...", "Saving..."], 1]);
   expect(await page.locator("#discardCaptureButton").isDisabled()).toBe(true);
   expect(asked("setTemporaryCaptureCloseState").at(-1)).toEqual({ unsavedCount: 2, operationInFlight: true });
+  await page.clock.resume();
   (await upload(0)).fail(new Error("Gone"));
   (await upload(1)).release();
   await expect.poll(states).toEqual(["Not saved: Gone", "Saved"]);
@@ -139,9 +143,9 @@ describe("while the server does not respond", () => {
     ["Finish", (page: Page) => page.getByRole("button", { name: "Finish" }).click()],
     ["Logout", (page: Page) => page.locator("#logoutButton").click()],
   ])("%s waits for some seconds only, and a late response stays silent", async (_, leave) => {
-    const { page, takePhoto, upload, uploads, emit, context, states, asked, read, settled } =
+    const { page, pauseClock, takePhoto, upload, uploads, emit, context, states, asked, read, settled } =
       await editSubmission({ answers: { logout: bootstrap.auth } });
-    await page.clock.pauseAt(Date.now() + 120_000);
+    await pauseClock();
     await takePhoto();
     await takePhoto();
     const finish = page.locator("#discardCaptureButton");
@@ -177,7 +181,9 @@ it("takes a photo at the requested sector even if Settings hides that sector", a
 
 describe("when the web application opens another patient", () => {
   it("photos that are being taken or are queued still go to the first patient", async () => {
-    const { page, takePhoto, upload, uploads, emit, answers, context, asked } = await editSubmission();
+    const { page, pauseClock, takePhoto, upload, uploads, emit, answers, context, asked } =
+      await editSubmission();
+    await pauseClock();
     await takePhoto();
     await takePhoto();
     const shutter = held();
@@ -191,9 +197,11 @@ describe("when the web application opens another patient", () => {
     for (const index of [0, 1, 2]) {
       const running = await upload(index);
       await emit("onHardwareTrigger", { cameraKey: camera.key, sessionId: 1 });
+      await page.clock.runFor(100);
       expect(await context()).toContain("of-first");
       running.release();
     }
+    await page.clock.resume();
     await expect.poll(context).toContain("of-second");
     expect(uploads).toMatchObject(Array(3).fill({ organizationId: "clinic", submissionId: "first" }));
     expect(asked("capturePhoto")).toHaveLength(3);
@@ -412,12 +420,15 @@ it("shows the whole patient id beside long names, in the smallest window", async
 
 describe("signing out", () => {
   it("finishes the capillaroscopy first", async () => {
-    const { page, takePhoto, upload, answers, context, asked, cards, emit, settled } = await editSubmission();
+    const { page, pauseClock, takePhoto, upload, answers, context, asked, cards, emit, settled } =
+      await editSubmission();
     answers.logout = bootstrap.auth;
+    await pauseClock();
     await takePhoto();
     const logout = page.locator("#logoutButton");
     await logout.click();
     expect([await logout.isDisabled(), asked("logout")]).toEqual([true, []]);
+    await page.clock.resume();
     (await upload(0)).fail(new Error("Gone"));
     await page.locator("#cloudModeRoot").waitFor();
     await settled();

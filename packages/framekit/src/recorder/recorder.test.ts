@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { afterAll, afterEach, expect, test } from "vitest";
-import type { PixelFormat } from "../api.ts";
+import type { PixelFormat, RecordingStatus } from "../api.ts";
 import { builtFile } from "../built-file.ts";
 import { FrameStore } from "../frames/frame-store.ts";
 import { frameLayout } from "../frames/layout.ts";
@@ -96,6 +96,10 @@ function killEncoder(signal = "SIGKILL") {
   process.kill(pid, signal);
 }
 
+/** A stop kills an encoder that makes no progress for five seconds, even one that is still starting. */
+const framesReachEncoder = (status: () => RecordingStatus, count: number) =>
+  expect.poll(() => status().framesWritten).toBe(count);
+
 /** Each fragment holds one second and plays without the following ones. */
 const fragments = () => readFileSync(path, "latin1").split("moof").length - 1;
 
@@ -109,6 +113,7 @@ test("a recording keeps the capture timestamps and becomes a regular High profil
     send([120, 110, 130, 140], time);
     await pause(5);
   }
+  await framesReachEncoder(recorder.cameraRecordingStatus!, 50);
   expect(recorder.cameraRecordingStatus!()).toMatchObject({ recording: true, error: "" });
   expect(recorder.cameraRecordingStop!()).toBe(0);
 
@@ -147,7 +152,9 @@ test.each<[PixelFormat, number, number, number[]]>([
 ])("%s at %i x %i keeps its colours", async (format, width, height, pixel) => {
   const { recorder, send } = testCamera(format, width, height);
   recorder.cameraRecordingStart!(path, width, height, 30, 2_000_000);
-  for (let i = 0; i < 3; i++) send(pixel, 1000 + i * 33);
+  // More than the pipe to the encoder holds.
+  for (let i = 0; i < 10; i++) send(pixel, 1000 + i * 33);
+  await framesReachEncoder(recorder.cameraRecordingStatus!, 10);
   expect(recorder.cameraRecordingStop!()).toBe(0);
   const rgb = execFileSync("ffmpeg", [
     ...["-v", "error", "-i", path, "-frames:v", "1", "-vf", "scale=in_color_matrix=bt709"],
@@ -169,6 +176,7 @@ test("supplied frames are recorded, and a frame of another size is refused", asy
     false,
     true,
   ]);
+  await framesReachEncoder(recorder.externalRecordingStatus!, 2);
   expect(recorder.externalRecordingStop!()).toBe(0);
   expect(frameTimes()).toEqual([0, 400_000]);
 });
@@ -208,7 +216,7 @@ test("the program can wait for the end of a recording without blocking", async (
   const { recorder, send } = testCamera("yuy2");
   recorder.cameraRecordingStart!(path, WIDTH, HEIGHT, 30, 2_000_000);
   for (let i = 0; i < 3; i++) send([120, 110, 130, 140], 1000 + i * 33);
-  await expect.poll(() => recorder.cameraRecordingStatus!().framesWritten).toBe(3);
+  await framesReachEncoder(recorder.cameraRecordingStatus!, 3);
   killEncoder("SIGSTOP");
   const finished = recorder.cameraRecordingFinish!();
   expect(recorder.cameraRecordingStatus!().recording).toBe(true);

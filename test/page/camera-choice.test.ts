@@ -146,6 +146,8 @@ describe("camera selection", () => {
     await emit("onCameraStatus", { ...event, state: "recovering" });
     await page.clock.runFor(20_000);
     expect(await notice.getAttribute("class")).toBe("over notice warning");
+    // The late response to an earlier poll would make the page drop the next one.
+    await settled();
     // Another message covers the warning only until that message times out.
     answers.getVideoRecordingStatus = { ...recording, recording: false, error: "Camera lost" };
     await page.clock.runFor(1000);

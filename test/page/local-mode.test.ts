@@ -94,7 +94,8 @@ const outcomesIn = (page: Page) => async (button: string, text: string) => {
   await control.evaluate((element) => element.scrollIntoView({ block: "end" }));
   await control.click();
   await expect.poll(() => page.textContent("#localDatabaseStatus")).toBe(text);
-  expect(await page.evaluate(IS_STATUS_IN_VIEW)).toBe(true);
+  // Polled, because the previous outcome can have the same text.
+  await expect.poll(() => page.evaluate(IS_STATUS_IN_VIEW)).toBe(true);
 };
 
 test("the database section reports each outcome, and only a completed restore restarts", async () => {

@@ -124,15 +124,18 @@ test("an H.264 stream that is not decoded gives no frame for a photo after three
   const page = new FakePort();
   const tell = (message: object) =>
     page.emit("message", { channel: "camera:wifi-decoder-message", ...message });
+  const showFrame = () => tell({ type: "frame", width: 2, height: 1, data: new Uint8Array(8), timestamp: 1 });
   const { service, stream } = await openWifi({ codec: "h264" }, () => {
     setImmediate(() => {
       tell({ type: "ready" });
-      tell({ type: "frame", width: 2, height: 1, data: new Uint8Array(8), timestamp: 1 });
+      showFrame();
     });
     return { port: Promise.resolve(page), destroy: () => {} };
   });
   await stream();
   const source = service.wifi.getWifiSource();
+  // On a busy computer, the first frame can be too old by now.
+  showFrame();
   expect(source.captureFrame()).not.toBeNull();
   const now = performance.now.bind(performance);
   vi.spyOn(performance, "now").mockImplementation(() => now() + 3000);

@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from "vitest";
-import type { AppSettings } from "../../src/shared/contract/index.ts";
+import type { AppBootstrapData, AppSettings } from "../../src/shared/contract/index.ts";
+import { held } from "./cloud-page.ts";
 import {
   type Answers,
   bootstrap,
@@ -49,6 +50,19 @@ test.each([
   // It would be shown over the patient's record.
   expect(await opened.page.getAttribute("#cloudWebview", "title")).toBeNull();
   expect([...sent(opened, "selectCamera"), ...sent(opened, "requestPreviewPort")]).toEqual([]);
+});
+
+test("the tabs appear when the start-up data has chosen the screen", async () => {
+  const { page, answers } = await open({ lastUiMode: "cloud" });
+  const start = held<AppBootstrapData>();
+  const record = answers.bootstrap as AppBootstrapData;
+  answers.bootstrap = () => start.response;
+  await page.reload();
+  expect(await page.isVisible("#modeTabs")).toBe(false);
+  start.release(record);
+  await page.click("#modeCaptureTab");
+  await page.waitForFunction("cameraSelect.value !== ''");
+  expect(await page.isVisible("#captureModeRoot")).toBe(true);
 });
 
 test("the tabs stop and restart the camera, and the web view keeps its page", async () => {

@@ -82,7 +82,7 @@ test("an examination: take photos, delete one, start a new session, minimize and
 test("after a crash of the page, the examination goes on with the same microscope, and a new one starts anew", async () => {
   const devices = ["First", "Second"].map((name) => ({ name, modes: ["640x480@30 YUY2"] }));
   const program = await startProgram({
-    env: { FRAMEKIT_SIMULATION: JSON.stringify({ devices }) },
+    env: { FRAMEKIT_SIMULATION: JSON.stringify({ devices, sdk: { dinoLiteInitAsync: 500 } }) },
     settings: { captureReviewSeconds: 5 },
   });
   onTestFinished(program.stop);
@@ -96,6 +96,15 @@ test("after a crash of the page, the examination goes on with the same microscop
   await waitForLivePicture(page);
   const next = await takePhoto(page);
   expect(next.metadata).toMatchObject({ finger: "L2", fingerSector: "B", deviceName: "Second" });
+
+  // The user refreshes the cameras before the page has its start-up data.
+  await page.reload();
+  await page.getByRole("button", { name: "Refresh Cameras" }).first().click();
+  await waitForLivePicture(page);
+  const third = await takePhoto(page);
+  expect(third.metadata).toMatchObject({ finger: "L2", fingerSector: "C", deviceName: "Second" });
+  // A second opening of the camera would delay its scale.
+  expect(program.log()).not.toContain("camera:list: superseded");
 
   // While the cloud screen is shown, no microscope is open.
   const stops = () => program.log().split("Camera stopped").length;

@@ -136,6 +136,11 @@ export class CameraService {
     return this.#controller.listing.listCameras();
   }
 
+  /** The cameras of the latest scan, even while it waits for the makers' SDKs. */
+  scannedCameras(): CameraDescriptor[] {
+    return this.#controller.listing.mergeWifiCameras();
+  }
+
   selectCamera(request?: CameraSelectionRequest | null): Promise<CameraSelectionResult> {
     return this.#controller.selection.selectCamera(request ?? {});
   }

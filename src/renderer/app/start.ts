@@ -54,6 +54,8 @@ async function bootstrap() {
     else void resumeUpload();
     await setUiMode(initialUiMode());
 
+    // For example because the user has refreshed the cameras meanwhile.
+    const isOpening = state.cameraSelectionGeneration > 0 && !state.cameraReady;
     showPreviewPlaceholder(translate("previewNoCamera"));
     populateCameraSelect();
     void refreshWifiCameraList();
@@ -64,7 +66,7 @@ async function bootstrap() {
     resetPreviewMetrics();
     startVideoRecordingStatusPolling();
     void maybeOfferLocalFirstSetup();
-    if (!state.selectedCameraKey || activeUiMode !== "capture") return;
+    if (isOpening || !state.selectedCameraKey || activeUiMode !== "capture") return;
     const opened = selectCurrentCamera();
     // Compile the shaders while the camera opens, so that the first frame does not wait for them.
     ensureWebGL();

@@ -1,5 +1,6 @@
 import type { Shell } from "@vistrel/shell";
 import type { AppBootstrapData, AuthSession } from "../../../shared/contract/index.ts";
+import { isCameraOperationSupersededError } from "../../camera/camera-operation-error.ts";
 import { createLogger } from "../../foundation/app-logger.ts";
 import { safeString } from "../../foundation/utils.ts";
 import { requireServices } from "../../runtime/services.ts";
@@ -11,7 +12,11 @@ const log = createLogger("main:ipc");
 export async function collectBootstrapData(shell: Shell): Promise<AppBootstrapData> {
   const { camera, settings, cloud, config } = requireServices();
   const { capturePosition, openSubmission, chosenCamera } = sharedState;
-  const cameras = await camera.listCameras();
+  const cameras = await camera.listCameras().catch((error) => {
+    // For example when the user refreshes the cameras before the page has this response.
+    if (isCameraOperationSupersededError(error)) return camera.scannedCameras();
+    throw error;
+  });
   const auth = cloud.getSession();
   log.info("IPC app:bootstrap returning auth state", authSessionLogPayload(auth, cloud.getSessionToken()));
   return {

@@ -172,6 +172,21 @@ test("a load that starts while another document commits is not lost", async () =
   expect(await guest.run("location.pathname")).toBe("/third");
 });
 
+test("a load that starts just after another document has committed is not lost", async () => {
+  const { guest } = await openEmptyGuest();
+  // Without the repetition, about every fifth load is lost.
+  for (let round = 0; round < 20; round++) {
+    await guest.load(`${site}/first`);
+    await guest.run(`onpagehide = () => { for (const end = Date.now() + 100; Date.now() < end; ); }; 0`);
+    guest.load(`${site}/second`).catch(() => {});
+    await wait(50);
+    guest.load(`${site}/third`).catch(() => {});
+    await once(guest, "navigated");
+    await guest.load(`${site}/fourth`);
+    expect(await guest.run("location.pathname")).toBe("/fourth");
+  }
+});
+
 test("a site that is not admitted receives no request", async () => {
   const asked = vi.fn();
   server.on("request", asked);

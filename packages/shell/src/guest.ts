@@ -36,8 +36,8 @@ export class GuestContents extends Contents implements Guest {
   #startedLoaderId = "";
   /** Counts the navigations of `load`. */
   #latestNavigation = 0;
-  /** Emits "commit" when a document commits, or the renderer process ends. */
-  readonly #commits = new EventEmitter();
+  /** Emits "commit" when a document commits and "parsed" at its DOMContentLoaded; both when the renderer process ends. */
+  readonly #progress = new EventEmitter();
   readonly #deps: ContentsDependencies;
 
   constructor(deps: ContentsDependencies, host: PageContents) {
@@ -105,7 +105,8 @@ export class GuestContents extends Contents implements Guest {
     const pending = () =>
       this.#document === previous ||
       (this.#startedLoaderId === loaderId && this.#document.loaderId !== loaderId);
-    while (pending()) await once(this.#commits, "commit", { signal: AbortSignal.timeout(COMMIT_TIMEOUT_MS) });
+    while (pending())
+      await once(this.#progress, "commit", { signal: AbortSignal.timeout(COMMIT_TIMEOUT_MS) });
     const document = this.#document;
     const own = document.isSite && (loaderId ?? document.loaderId) === document.loaderId;
     if (!own || !(await document.parsed)) throw new Error(`net::ERR_ABORTED at ${withoutFragment(address)}`);
@@ -122,14 +123,17 @@ export class GuestContents extends Contents implements Guest {
     return answer?.result.value;
   }
 
-  /** Repeats the command if another document commits first: the browser can then drop it without a response. */
+  /**
+   * Repeats the command if another document is parsed first: the browser can drop a command without a response shortly
+   * before or after a commit.
+   */
   async #navigate(session: ProtocolSession, url: string): Promise<Protocol.Page.NavigateResponse> {
     const navigation = ++this.#latestNavigation;
     for (;;) {
-      const overtaken = once(this.#commits, "commit").then(() => this.#document.parsed);
+      const overtaken = once(this.#progress, "parsed").then(() => null);
       const response = session.send("Page.navigate", { url, frameId: this.topFrameId });
       const answer = await Promise.race([response, overtaken]);
-      if (typeof answer === "object" || navigation !== this.#latestNavigation) return response;
+      if (answer || navigation !== this.#latestNavigation) return response;
     }
   }
 
@@ -171,6 +175,7 @@ export class GuestContents extends Contents implements Guest {
     });
     session.on("Page.domContentEventFired", () => {
       this.#document.settle(true);
+      this.#progress.emit("parsed");
       if (this.#document.isSite) this.emit("ready");
     });
   }
@@ -192,7 +197,9 @@ export class GuestContents extends Contents implements Guest {
   #replaceDocument(next: GuestDocument | null): void {
     this.#document.settle(false);
     this.#document = next ?? { ...this.#document, isSite: false };
-    if (!next) this.#startedLoaderId = "";
-    this.#commits.emit("commit");
+    this.#progress.emit("commit");
+    if (next) return;
+    this.#startedLoaderId = "";
+    this.#progress.emit("parsed");
   }
 }

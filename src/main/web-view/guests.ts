@@ -38,10 +38,9 @@ export class CloudGuest {
 
   constructor(contents: Guest) {
     this.contents = contents;
-    contents.on("loading", (address) => {
-      if (!address.includes(TOKEN_PARAMETER)) this.forgetSession();
-    });
     contents.on("navigated", (address, inPage) => {
+      // Not when the load begins: until the commit, the previous document can still change its route.
+      if (!inPage && !address.includes(TOKEN_PARAMETER)) this.forgetSession();
       const url = resolveCloudUrl(address);
       if (!url) return;
       if (inPage) {

@@ -65,6 +65,16 @@ test("a document that commits after a sign-out does not keep the web view from t
   expect(contents.loaded.at(-1)).toBe(BASE);
 });
 
+test("a page that was closing at the sign-out does not return after the next sign-in", async () => {
+  const { contents, cloudService } = await setUpWebView();
+  const startPage = contents.show(BASE);
+  contents.route(`${BASE}desktop-capture-progress`);
+  await startPage;
+  await cloudService.acceptLocalSessionToken("a+/=");
+  await injectWebviewToken(true);
+  expect(contents.loaded).toEqual([BASE + FRAGMENT]);
+});
+
 test("without a web application there is no hand-off", async () => {
   const { contents } = await setUpWebView({ webApplicationURL: "" }, "token");
   contents.address = "https://other.example/";

@@ -88,12 +88,17 @@ async function runDatabaseAction(action: "Backup" | "Restore", ...answers: Dialo
   await program.page.click(`#localDatabase${action}Button`);
 }
 
+async function endProgramBy(action: () => Promise<void>) {
+  // The program can end before the click has its response.
+  action().catch(() => {});
+  expect(await program.ended).toBe(0);
+}
+
 /** Resolves to the API's URL in the program that the action has started anew. */
 async function restartedBy(action: () => Promise<void>): Promise<string> {
   const starts = () => program.log().split("Boot: ready").length;
   const before = starts();
-  await action();
-  expect(await program.ended).toBe(0);
+  await endProgramBy(action);
   await expect.poll(starts).toBe(before + 1);
   return [...program.log().matchAll(/config loaded \{"apiURL":"(.*?)"/g)].at(-1)![1]!;
 }
@@ -263,10 +268,7 @@ test("from an empty new storage folder, the user returns to the records", async 
     const { page } = program;
     await page.waitForSelector("#localFirstSetupDialog", { state: "visible" });
     expect(await page.textContent("#localFirstSetupPreviousFolder")).toBe(storage);
-    if (button === "Cancel") {
-      await page.click("#localFirstSetupCancelButton");
-      expect(await program.ended).toBe(0);
-    }
+    if (button === "Cancel") await endProgramBy(() => page.click("#localFirstSetupCancelButton"));
   }
   const apiBaseUrl = await restartedBy(() => program.page.click("#localFirstSetupReturnButton"));
   expect(Object.keys(await (await signInToApi(apiBaseUrl)).photos())).toContain("Monday");

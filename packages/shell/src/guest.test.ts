@@ -239,6 +239,8 @@ test("a failed first load is reported with its exact error, and the guest can lo
   }
   const wrongProtocol = `${site.replace("http", "https")}/`;
   await expect(guest.load(`${wrongProtocol}#secret`)).rejects.toThrow(/ERR_SSL_PROTOCOL_ERROR at [^#]*$/);
+  // The shell requests a load twice if the error page finishes loading in between.
+  await expect.poll(() => guest.run("location.protocol + document.readyState")).toBe("chrome-error:complete");
   await guest.load(`${site}/start#a`);
   expect(events).toEqual([
     ["loading", `${wrongProtocol}#secret`],

@@ -161,6 +161,7 @@ test.each([
   ["r", { ctrlKey: true }, "suppressed"],
   ["c", { ctrlKey: true }, "allowed"],
   ["ArrowLeft", { ctrlKey: true, shiftKey: true }, "allowed"],
+  ["ArrowDown", { altKey: true }, "allowed"],
 ])("the browser's action for the key %s with %o is %s", async (key, modifiers, action) => {
   const window = await running.openPage();
   const init = JSON.stringify({ key, ...modifiers, bubbles: true, cancelable: true });

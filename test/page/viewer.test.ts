@@ -189,6 +189,26 @@ it.each([
   },
 );
 
+it("keeps a zoomed ABCD photo in sight in a window that is no higher than its notice", async () => {
+  const captures = [record("large.jpeg", { fingerSector: "ABCD" })];
+  const answers = { bootstrap: { settings: { ...settings, sectorsToShow: ["ABCD", "A"] } } };
+  const files = { "large.jpeg": picture(4000, 3000, "black") };
+  const { page, card, canvas, emit } = await openSession(captures, files, answers);
+  await page.locator(`#sectorButtons [data-code="ABCD"]`).click();
+  await card("large").click();
+  await emit("onQuality", null);
+  await page.setViewportSize({ width: 800, height: 400 });
+  await page.locator("#photoViewerZoomInButton").click({ clickCount: 9 });
+  const { x, y, width, height } = (await canvas.boundingBox())!;
+  await drag(page, [x + 9, y + height - 9], [x + 9, y + 20_000]);
+  const corner = { x: x + width - 9, y: y + height - 9, width: 1, height: 1 };
+  const pixel = async () =>
+    sharp(await page.screenshot({ clip: corner }))
+      .raw()
+      .toBuffer();
+  await expect.poll(pixel).toEqual(Buffer.from([0, 0, 0]));
+});
+
 describe("measurements", () => {
   const files = { "photo.jpeg": picture(2000, 1500, "#d9a183") };
   const stored: CaptureMeasurement = { x1: 500, y1: 500, x2: 800, y2: 500, type: "AVASCULAR_AREA" };

@@ -7,6 +7,10 @@ export function getSelectedCapture(): PageCapture | null {
   return state.captures.find((capture) => capture.id === state.selectedCaptureId) ?? null;
 }
 
+/** The magnification that the viewed photo or video was taken with. */
+export const viewedMagnification = () =>
+  getSelectedCapture()?.metadata?.magnification ?? getSelectedRemoteImage()?.augments;
+
 /** The displayed width of the viewed photo in millimetres, or null when the photo has no scale. */
 export function selectedCaptureMillimeters(): number | null {
   const { wholeWidthMillimeters: width, dimension } = getSelectedCapture()?.metadata ?? {};

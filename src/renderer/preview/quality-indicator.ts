@@ -1,5 +1,6 @@
 import type { QualityAssessment } from "../../shared/contract/index.ts";
 import { dom } from "../core/dom.ts";
+import { viewedMagnification } from "../core/selection.ts";
 import { QUALITY_LABEL_KEYS, state } from "../core/state.ts";
 import { translate, translateWithParams } from "../core/translate.ts";
 import { shortNumber } from "../core/utilities.ts";
@@ -51,7 +52,8 @@ function showQualityIndicatorText(text: string, tone: Tone, extraClass = "") {
 /** The ABCD sector shows its own notice instead of the live quality, even while a photo is viewed. */
 function renderAbcdWarningIfNeeded(): boolean {
   if (state.selectedSector !== "ABCD") return false;
-  if (Number(state.magnification?.magnification) > PANORAMIC_MAX_MAGNIFICATION)
+  const magnification = state.previewPaused ? viewedMagnification() : state.magnification?.magnification;
+  if (Number(magnification) > PANORAMIC_MAX_MAGNIFICATION)
     showQualityIndicatorText(translate("abcdHighMagnificationWarning"), "bad", "abcd-big");
   else showQualityIndicatorText(translate("abcdPanoramicNote"), "warn");
   return true;

@@ -31,6 +31,26 @@ test.each([1, 2, 7, 1000])("splits a stream that arrives in chunks of %i bytes",
   ]);
 });
 
+test.each([
+  ["1920x1080, no tags", "42c028da01e0089f97011000000300100000030328f1832a", "bt709", false],
+  ["1920x1080, full range", "42c028da01e0089f97016c800000030080000019478c1950", "smpte170m", true],
+  [
+    "1920x1080 interlaced, full range, BT.601",
+    "4d4028f403c0227efff010000016e04040c800000300080000030194f8b175",
+    "smpte170m",
+    true,
+  ],
+  [
+    "640x360, full range, BT.709, with an escaped pixel aspect ratio",
+    "42c01eda0280bfe5ffc1000003005b810100a0000003002000000651e2c5d4",
+    "bt709",
+    true,
+  ],
+])("the default colour of an x264 stream: %s", (_, sps, defaultMatrix, fullRange) => {
+  const units = new WifiH264AccessUnits().push(hex("00000167", sps, PPS, IDR, DELTA), 0);
+  expect(units).toMatchObject([{ defaultMatrix, fullRange }]);
+});
+
 test("a unit has the time at which it began, not the time at which the next one completed it", () => {
   const splitter = new WifiH264AccessUnits();
   splitter.push(hex(DELTA), 1000);

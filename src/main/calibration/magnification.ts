@@ -164,7 +164,7 @@ export class Magnification implements CameraScale {
   /**
    * What applies at a resolution after a profile was chosen at another one: that profile, or "no calibration" if a profile
    * that was drawn here for the same magnification contradicts it. Only the user knows whether this camera crops its
-   * picture or one of the profiles is inaccurate.
+   * picture, or whether one of the profiles is inaccurate or for another microscope.
    */
   #choiceAt({ width, height }: FrameSize, chosen: CalibrationReference): string {
     const isDrawnHere = (profile: CalibrationReference) =>

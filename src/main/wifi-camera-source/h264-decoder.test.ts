@@ -5,13 +5,14 @@ import { H264Decoder } from "./h264-decoder.ts";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-async function openDecoder() {
+/** `interval` is the time between two units in microseconds. */
+async function openDecoder(interval = 40_000) {
   const port = new FakePort();
   port.acknowledges = false;
   const callbacks = { frame: vi.fn(), error: vi.fn(), count: vi.fn() };
   const decoder = new H264Decoder({ port: Promise.resolve(port), destroy: () => port.close() }, callbacks);
   await Promise.resolve();
-  let timestampMicroseconds = 0;
+  let units = 0;
   return {
     decoder,
     port,
@@ -24,11 +25,14 @@ async function openDecoder() {
           bytes: new Uint8Array(size),
           keyFrame: kind === "K",
           codec: "",
-          timestampMicroseconds: timestampMicroseconds++,
+          timestampMicroseconds: interval * units++,
         });
       }
     },
-    sent: () => port.posted.flatMap((message) => message.timestampMicroseconds ?? []),
+    sent: () =>
+      port.posted.flatMap(({ timestampMicroseconds: time }) =>
+        time === undefined ? [] : Number(time) / interval,
+      ),
   };
 }
 
@@ -65,6 +69,25 @@ test("units from before the first frame stay, and once they are decoded, four un
   expect(sent().slice(8)).toEqual([8, 14]);
 });
 
+test.each([
+  [25, "are decoded", [0]],
+  [60, "are dropped as old", []],
+])("%i units a second from before the page is ready %s", async (unitsPerSecond, _, expected) => {
+  const { offer, tell, sent } = await openDecoder(1e6 / unitsPerSecond);
+  offer(`K${"d".repeat(59)}`);
+  tell({ type: "ready" });
+  expect(sent()).toEqual(expected);
+});
+
+test("the frames of the first half second are not delivered", async () => {
+  const { offer, tell, frame } = await openDecoder();
+  offer(`K${"d".repeat(13)}`);
+  tell({ type: "ready" });
+  for (const timestamp of [480_000, 520_000])
+    tell({ type: "frame", width: 1, height: 1, data: new Uint8Array(4), timestamp });
+  expect(frame.mock.calls.map((call) => call[3])).toEqual([520_000]);
+});
+
 test("after a refused unit, decoding resumes at the next key frame", async () => {
   const { offer, tell, sent } = await openDecoder();
   tell({ type: "ready" });
@@ -75,11 +98,12 @@ test("after a refused unit, decoding resumes at the next key frame", async () =>
 });
 
 test("a malformed frame is acknowledged but not delivered", async () => {
-  const { tell, frame, port } = await openDecoder();
+  const { offer, tell, frame, port } = await openDecoder();
+  offer(`K${"d".repeat(13)}`);
   tell({ type: "ready" });
-  const good = { type: "frame", width: 2, height: 1, data: new Uint8Array(8), timestamp: 7 };
+  const good = { type: "frame", width: 2, height: 1, data: new Uint8Array(8), timestamp: 520_000 };
   for (const flaw of [{ width: 3 }, { timestamp: -1 }, { data: "12345678" }, {}]) tell({ ...good, ...flaw });
-  expect(frame.mock.calls).toEqual([[2, 1, good.data, 7]]);
+  expect(frame.mock.calls).toEqual([[2, 1, good.data, 520_000]]);
   expect(port.posted.filter(({ channel }) => channel === "camera:wifi-decoder-output-ack")).toHaveLength(4);
 });
 

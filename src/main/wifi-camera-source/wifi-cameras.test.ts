@@ -124,17 +124,20 @@ test("an H.264 stream that is not decoded gives no frame for a photo after three
   const page = new FakePort();
   const tell = (message: object) =>
     page.emit("message", { channel: "camera:wifi-decoder-message", ...message });
-  const showFrame = () => tell({ type: "frame", width: 2, height: 1, data: new Uint8Array(8), timestamp: 1 });
+  let stopFrames = () => {};
+  const frame = { type: "frame", width: 2, height: 1, data: new Uint8Array(8) };
+  const showFrame = () => tell({ ...frame, timestamp: Number.MAX_SAFE_INTEGER });
   const { service, stream } = await openWifi({ codec: "h264" }, () => {
-    setImmediate(() => {
-      tell({ type: "ready" });
-      showFrame();
-    });
+    setImmediate(() => tell({ type: "ready" }));
+    // The frames of a connection's start are not delivered.
+    const frames = setInterval(showFrame, 50);
+    stopFrames = () => clearInterval(frames);
     return { port: Promise.resolve(page), destroy: () => {} };
   });
   await stream();
+  stopFrames();
   const source = service.wifi.getWifiSource();
-  // On a busy computer, the first frame can be too old by now.
+  // On a busy computer, the last frame can be too old by now.
   showFrame();
   expect(source.captureFrame()).not.toBeNull();
   const now = performance.now.bind(performance);

@@ -54,6 +54,8 @@ const SHOW_OVERLAY = `{
   // A light backdrop: the user may need to read the page to answer.
   overlay.innerHTML = "<style>.dialog-overlay::backdrop { background: rgb(0 0 0 / 0.3) }</style>";
   document.body.append(overlay);
+  // A closing dialog returns the focus to an iframe only if the iframe itself was focused, not its document.
+  document.activeElement?.focus();
   overlay.showModal();
 }`;
 const HIDE_OVERLAY = `{

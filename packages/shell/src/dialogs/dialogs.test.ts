@@ -115,6 +115,16 @@ describe("in a dialog window", () => {
     expect(await evaluate(parent!, "clicks")).toBe(1);
   });
 
+  test("an iframe whose document had the focus has the focus again after a dialog", async () => {
+    const [parent] = running.shell.windows;
+    await evaluate(
+      parent!,
+      `document.body.appendChild(document.createElement("iframe")).contentWindow.focus()`,
+    );
+    await answer((dialogs) => dialogs.message({ ...BOX, parent }), "Escape");
+    await expect.poll(() => evaluate(parent!, "document.activeElement.tagName")).toBe("IFRAME");
+  });
+
   test("closing a message box returns the cancel button", async () => {
     const close = async () => dialog().close();
     expect(await answer((dialogs) => dialogs.message(BOX), close)).toBe(1);

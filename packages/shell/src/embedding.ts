@@ -65,7 +65,7 @@ export class Embedding {
     if (!page) return;
     const { backendNodeId } = await page.send("DOM.getFrameOwner", { frameId });
     const { object } = await page.send("DOM.resolveNode", { backendNodeId });
-    // In one step: a dialog that opens meanwhile must keep the focus.
+    // Each call checks the focus itself: a dialog that opens meanwhile must keep the focus.
     const runIfFocused = (script: string) =>
       page.send("Runtime.callFunctionOn", {
         objectId: object.objectId,

@@ -99,7 +99,7 @@ export function sortReferences(references: readonly CalibrationReference[]): Cal
 }
 
 /** Ascending by each key in turn, and finally by id. */
-function sortBy(
+export function sortBy(
   references: readonly CalibrationReference[],
   keysOf: (reference: CalibrationReference) => (number | string)[],
 ): CalibrationReference[] {

@@ -18,6 +18,7 @@ import {
   findReferencesByAspect,
   imageWidthMillimeters,
   magnificationsMatch,
+  sortBy,
   sortReferences,
 } from "./calibration-utils.ts";
 import type { CustomCalibrationStore } from "./custom-calibration-store.ts";
@@ -26,7 +27,7 @@ import { type ChoiceAtResolution, type StoredChoice, StoredChoices } from "./sto
 
 const NO_SIZE: FrameSize = { width: 0, height: 0 };
 /** Two profiles that were drawn with care on the same ruler give widths that differ by less. */
-const DRAWING_TOLERANCE = 0.05;
+const DRAWING_TOLERANCE = 0.1;
 
 const log = createLogger("camera-service");
 
@@ -175,7 +176,11 @@ export class Magnification implements CameraScale {
     };
     const custom = this.#needs.customCalibrations?.listAll() ?? [];
     const drawnHere = atMagnification(custom.filter(isDrawnHere), chosen.magnification);
-    return !isDrawnHere(chosen) && drawnHere.some(contradicts) ? NONE : chosen.id;
+    const sameName = drawnHere.filter(({ sourceName }) => sourceName === chosen.sourceName);
+    // A profile that was corrected stays in the list, so only the latest counts.
+    const latest = sortBy(sameName, ({ createdTimestamp = "" }) => [createdTimestamp]).at(-1);
+    const isContradicted = latest ? contradicts(latest) : drawnHere.some(contradicts);
+    return !isDrawnHere(chosen) && isContradicted ? NONE : chosen.id;
   }
 
   #refresh(sample?: GScopeControlState): EffectiveChoice | null {

@@ -65,25 +65,27 @@ test.each([
 });
 
 test.each([
-  ["a camera's units are decoded", 30, 0, [0]],
-  ["a camera's units are decoded although the first ten arrive at once", 30, 10, [0]],
-  ["a server's stored units are dropped", 45, 0, []],
-])("at the start of a connection, %s", async (_, unitsPerSecond, atOnce, expected) => {
-  const { offer, tell, sent } = await openDecoder(
-    (unit) => (Math.max(0, unit - atOnce) * 1e6) / unitsPerSecond,
-  );
-  offer(`K${"d".repeat(29)}`);
+  ["a camera's units are decoded", (unit: number) => unit / 30, [0]],
+  ["a camera's units are decoded although eight arrive at once", (unit: number) => (unit - 7) / 30, [0]],
+  ["a server's stored units are dropped", (unit: number) => unit / 45, []],
+  ["a server's stored units are dropped after a pause", (unit: number) => (unit < 3 ? 0 : 0.5), []],
+])("at the start of a connection, %s", async (_, secondsOf, expected) => {
+  const { offer, tell, sent } = await openDecoder((unit) => Math.max(0, secondsOf(unit)) * 1e6);
+  offer(`K${"d".repeat(39)}`);
   tell({ type: "ready" });
   expect(sent()).toEqual(expected);
 });
 
-test("the frames of the first half second are not delivered", async () => {
-  const { offer, tell, frame } = await openDecoder();
+test.each([
+  [1, 520_000],
+  [8, 920_000],
+])("after %i units at once, the first frame that is delivered is that of %i µs", async (atOnce, expected) => {
+  const { offer, tell, frame } = await openDecoder((unit) => Math.max(0, unit + 1 - atOnce) * 40_000);
   offer(`K${"d".repeat(13)}`);
   tell({ type: "ready" });
-  for (const timestamp of [480_000, 520_000])
+  for (const timestamp of [480_000, 520_000, 880_000, 920_000])
     tell({ type: "frame", width: 1, height: 1, data: new Uint8Array(4), timestamp });
-  expect(frame.mock.calls.map((call) => call[3])).toEqual([520_000]);
+  expect(frame.mock.calls[0]![3]).toBe(expected);
 });
 
 test("after a refused unit, decoding resumes at the next key frame", async () => {

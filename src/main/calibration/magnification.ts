@@ -26,7 +26,10 @@ import { hasAutomaticScale, magnificationPayload, type ScaleSources } from "./ma
 import { type ChoiceAtResolution, type StoredChoice, StoredChoices } from "./stored-choices.ts";
 
 const NO_SIZE: FrameSize = { width: 0, height: 0 };
-/** Two profiles that were drawn with care on the same ruler give widths that differ by less. */
+/**
+ * Two profiles that were drawn with care on the same ruler give widths that differ by less. So a camera that crops less of
+ * its picture goes unnoticed.
+ */
 const DRAWING_TOLERANCE = 0.1;
 
 const log = createLogger("camera-service");
@@ -163,24 +166,28 @@ export class Magnification implements CameraScale {
   }
 
   /**
-   * What applies at a resolution after a profile was chosen at another one: that profile, or "no calibration" if a profile
-   * that was drawn here for the same magnification contradicts it. Only the user knows whether this camera crops its
-   * picture, or whether one of the profiles is inaccurate or for another microscope.
+   * What applies at a resolution after a profile was chosen at another one: that profile, or "no calibration" if what was
+   * drawn here for the same magnification contradicts it. Only the user knows whether this camera crops its picture, or
+   * whether one of the profiles is inaccurate or for another microscope.
    */
   #choiceAt({ width, height }: FrameSize, chosen: CalibrationReference): string {
     const isDrawnHere = (profile: CalibrationReference) =>
       profile.width === width && profile.height === height;
+    if (isDrawnHere(chosen)) return chosen.id;
     const contradicts = (other: CalibrationReference) => {
       const ratio = (imageWidthMillimeters(other) ?? Number.NaN) / imageWidthMillimeters(chosen)!;
       return Math.abs(ratio - 1) > DRAWING_TOLERANCE;
     };
     const custom = this.#needs.customCalibrations?.listAll() ?? [];
     const drawnHere = atMagnification(custom.filter(isDrawnHere), chosen.magnification);
-    const sameName = drawnHere.filter(({ sourceName }) => sourceName === chosen.sourceName);
+    const sameKind = drawnHere.filter(
+      ({ sourceName, focusPosition }) =>
+        sourceName === chosen.sourceName && focusPosition === chosen.focusPosition,
+    );
     // A profile that was corrected stays in the list, so only the latest counts.
-    const latest = sortBy(sameName, ({ createdTimestamp = "" }) => [createdTimestamp]).at(-1);
+    const latest = sortBy(sameKind, ({ createdTimestamp = "" }) => [createdTimestamp]).at(-1);
     const isContradicted = latest ? contradicts(latest) : drawnHere.some(contradicts);
-    return !isDrawnHere(chosen) && isContradicted ? NONE : chosen.id;
+    return isContradicted ? NONE : chosen.id;
   }
 
   #refresh(sample?: GScopeControlState): EffectiveChoice | null {

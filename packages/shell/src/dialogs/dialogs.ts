@@ -32,14 +32,14 @@ export class ShellDialogs implements Dialogs {
       : (box.cancelButton ?? box.buttons.length - 1);
   }
 
-  async error(title: string, message: string): Promise<void> {
+  async error(title: string, message: string, parent?: ShellWindow): Promise<void> {
     process.stderr.write(`${title}\n${message}\n`);
-    await this.message({ type: "error", title, message, buttons: ["OK"] });
+    await this.message({ parent, type: "error", title, message, buttons: ["OK"] });
   }
 
   /** Shows no cause: the system names it in English, with internal paths. */
-  notSaved(fileName: string): Promise<void> {
-    return this.error(fileName, labelsFor(this.#language()).notSaved);
+  notSaved(fileName: string, parent?: ShellWindow): Promise<void> {
+    return this.error(fileName, labelsFor(this.#language()).notSaved, parent);
   }
 
   openFile(picker: FilePicker): Promise<string | null> {

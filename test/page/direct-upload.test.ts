@@ -456,6 +456,26 @@ describe("signing out", () => {
     await settled();
     expect(await context()).toBe("");
   });
+
+  it("ends the return to a finished record that a gateway's error page has replaced", async () => {
+    const { page, emit, settled, asked } = await editSubmission();
+    const recordRequests = async () => {
+      await settled();
+      return asked("navigateCloudWebview").length;
+    };
+    const clickTabOnErrorPage = async () => {
+      await emit("onCloudViewEvent", { type: "navigated", url: "" });
+      await page.locator("#modeCloudTab").click();
+    };
+    await page.locator("#discardCaptureButton").click();
+    await page.locator("#cloudModeRoot").waitFor();
+    expect(await recordRequests()).toBe(1);
+    await clickTabOnErrorPage();
+    expect(await recordRequests()).toBe(2);
+    await emit("onAuthSessionChanged", { session: bootstrap.auth, source: "logout" });
+    await clickTabOnErrorPage();
+    expect(await recordRequests()).toBe(2);
+  });
 });
 
 it("in local mode creates the capillaroscopy first, even when its details cannot be read", async () => {

@@ -150,7 +150,8 @@ export class H264Decoder {
     this.#startedAt = Math.min(this.#startedAt, time);
     const elapsed = time - this.#startedAt;
     if (elapsed >= LONG_START_MICROSECONDS) return;
-    // More than a camera with 30 frames a second has taken since the first unit. A pause of the connection delays a few.
+    // The number of units that a camera with 30 frames a second took before the first one arrived: a few after a pause
+    // of the connection, many if a server has stored them.
     const earlierUnits = ++this.#unitsAtStart - (30 * elapsed) / 1e6;
     if (earlierUnits > 5) this.#startLength = LONG_START_MICROSECONDS;
     if (earlierUnits > 10) this.#dropQueue();

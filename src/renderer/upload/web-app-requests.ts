@@ -8,7 +8,7 @@ import { refreshSelectors } from "../capture/selectors.ts";
 import { mayCloseSession, replaceSession, whileCapturingIsPaused } from "../capture/session.ts";
 import { endCapillaroscopy } from "../cloud/finish.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
-import { navigateWebviewToBridgePage } from "../cloud/web-view.ts";
+import { forgetAwaitedRecord, navigateWebviewToBridgePage } from "../cloud/web-view.ts";
 import { imageUrlFromRemote } from "../core/addresses.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
 import { ALL_SECTORS, activeUiMode, FINGERS, state } from "../core/state.ts";
@@ -41,6 +41,7 @@ const SIGN_OUT_SOURCES = ["logout", "local-api-logout", "webview-auth0-logout"];
 export async function closeRecordAfterSignOut(source: string) {
   if (!SIGN_OUT_SOURCES.includes(source)) return;
   cancelPendingWebAppRequest();
+  forgetAwaitedRecord();
   if (state.activeCaptureSubmission) await endCapillaroscopy(() => void setUiMode("cloud"));
 }
 

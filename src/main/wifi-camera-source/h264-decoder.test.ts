@@ -77,15 +77,15 @@ test.each([
 });
 
 test.each([
-  [1, 520_000],
-  [8, 920_000],
-])("after %i units at once, the first frame that is delivered is that of %i µs", async (atOnce, expected) => {
+  [1, [520_000, 880_000, 920_000]],
+  [8, [920_000]],
+])("after %i units at once, the frames of the start are not delivered", async (atOnce, expected) => {
   const { offer, tell, frame } = await openDecoder((unit) => Math.max(0, unit + 1 - atOnce) * 40_000);
   offer(`K${"d".repeat(13)}`);
   tell({ type: "ready" });
   for (const timestamp of [480_000, 520_000, 880_000, 920_000])
     tell({ type: "frame", width: 1, height: 1, data: new Uint8Array(4), timestamp });
-  expect(frame.mock.calls[0]![3]).toBe(expected);
+  expect(frame.mock.calls.map((call) => call[3])).toEqual(expected);
 });
 
 test("after a refused unit, decoding resumes at the next key frame", async () => {

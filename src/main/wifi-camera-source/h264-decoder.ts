@@ -144,7 +144,7 @@ export class H264Decoder {
 
   /**
    * Some servers first send all units since the last key frame. Their frames are seconds old, and a photo could show the
-   * previous finger. So stored units are dropped.
+   * previous finger. So the frames of the start are not delivered, and stored units are dropped.
    */
   #examineStart(time: number): void {
     this.#startedAt = Math.min(this.#startedAt, time);

@@ -68,6 +68,10 @@ export class WifiDiscoveryMonitor {
     this.setEnabled(false);
   }
 
+  get #probedNetworks(): number {
+    return this.#lastProbe ? this.#lastProbe.cameras + this.#lastProbe.failures : 0;
+  }
+
   #probeSoon(reason: Reason): void {
     this.#due = { reason, at: 0 };
     this.#retryMs = FIRST_RETRY_MS;
@@ -82,8 +86,11 @@ export class WifiDiscoveryMonitor {
     if (this.#checking) return;
     this.#checking = true;
     try {
+      const isFirst = this.#connections === null;
       const changed = await this.#changedNetworks();
       if (changed.length > 0) this.#probeSoon("network-change");
+      // More networks than the recorded probe has contacted: one has been joined since.
+      if (isFirst && this.#connections!.size > this.#probedNetworks) this.#probeSoon("enabled");
       const due = this.#due;
       if (!this.#timer || !due || performance.now() < due.at) return;
       this.#due = null;

@@ -60,11 +60,15 @@ test("probes a network that is joined between a recorded probe and the first che
   expect(probe.mock.calls).toEqual([["enabled", []]]);
 });
 
-test("asks a gateway that is no camera ever more rarely", async () => {
-  const { monitor, probe } = openMonitor({ cameras: [], failures: [{ networkId: "wlan0", message: "" }] });
+test("asks a gateway that is no camera ever more rarely, until the user searches again", async () => {
+  const failed = { cameras: [], failures: [{ networkId: "wlan0", message: "" }] };
+  const { monitor, probe } = openMonitor(failed);
   monitor.setEnabled(true);
   await vi.advanceTimersByTimeAsync(63_000);
   expect(probe).toHaveBeenCalledTimes(5);
   await vi.advanceTimersByTimeAsync(120_000);
   expect(probe).toHaveBeenCalledTimes(7);
+  monitor.recordProbe(failed);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(probe).toHaveBeenCalledTimes(10);
 });

@@ -47,11 +47,11 @@ export class WifiDiscoveryMonitor {
     this.#probeSoon("resume");
   }
 
-  /** Takes note of a probe, so that the monitor does not repeat it needlessly. */
-  recordProbe({ cameras, failures }: WifiCoreProbeReport): void {
-    this.#lastProbe = { at: Date.now(), cameras: cameras.length, failures: failures.length };
-    if (failures.length > 0) this.#retryLater();
-    else this.#due = null;
+  /** Takes note of a probe that the user asked for, so that the monitor does not repeat it needlessly. */
+  recordProbe(report: WifiCoreProbeReport): void {
+    // The user expects a microscope now. Otherwise every request would delay the next retry.
+    this.#retryMs = FIRST_RETRY_MS;
+    this.#record(report);
   }
 
   diagnostics() {
@@ -66,6 +66,12 @@ export class WifiDiscoveryMonitor {
   close(): void {
     this.#closed = true;
     this.setEnabled(false);
+  }
+
+  #record({ cameras, failures }: WifiCoreProbeReport): void {
+    this.#lastProbe = { at: Date.now(), cameras: cameras.length, failures: failures.length };
+    if (failures.length > 0) this.#retryLater();
+    else this.#due = null;
   }
 
   get #probedNetworks(): number {
@@ -95,7 +101,7 @@ export class WifiDiscoveryMonitor {
       if (!this.#timer || !due || performance.now() < due.at) return;
       this.#due = null;
       const report = await this.#options.probe(due.reason, changed);
-      if (report) this.recordProbe(report);
+      if (report) this.#record(report);
       this.#lastError = null;
     } catch (error) {
       this.#lastError = (error as Error).message;

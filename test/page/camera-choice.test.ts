@@ -103,6 +103,15 @@ describe("camera selection", () => {
     expect(requests().at(-1)).toMatchObject({ key: "wifi-1", formatIndex: -1 });
   });
 
+  it("opens the Wi-Fi microscope before the page probes, since it may serve only one client", async () => {
+    const { page, calls } = await openWith([wifi]);
+    const order = () =>
+      calls.map(({ member }) => member).filter((m) => /^(select|probeWifi)Cameras?$/.test(m));
+    await expect.poll(order).toEqual(["selectCamera", "probeWifiCameras"]);
+    await page.locator("#refreshCamerasButton").click();
+    await expect.poll(order).toEqual(Array(2).fill(["selectCamera", "probeWifiCameras"]).flat());
+  });
+
   it("keeps the user's microscope when its key changes with the list", async () => {
     const own = { ...microscope, key: "own::1", deviceId: "own" };
     const { page, answers, requests, chosen } = await openWith([microscope, own]);

@@ -58,7 +58,6 @@ async function bootstrap() {
     const isOpening = state.cameraSelectionGeneration > 0 && !state.cameraReady;
     showPreviewPlaceholder(translate("previewNoCamera"));
     populateCameraSelect();
-    void refreshWifiCameraList();
     applyNoCameraDiagnostics(record.diagnostics);
     refreshSelectors();
     closePreviewPort();
@@ -66,10 +65,12 @@ async function bootstrap() {
     resetPreviewMetrics();
     startVideoRecordingStatusPolling();
     void maybeOfferLocalFirstSetup();
-    if (isOpening || !state.selectedCameraKey || activeUiMode !== "capture") return;
-    const opened = selectCurrentCamera();
+    const opens = !isOpening && state.selectedCameraKey !== null && activeUiMode === "capture";
+    const opened = opens && selectCurrentCamera();
+    // Only now, as in `refreshCameraList`.
+    void refreshWifiCameraList();
     // Compile the shaders while the camera opens, so that the first frame does not wait for them.
-    ensureWebGL();
+    if (opens) ensureWebGL();
     await opened;
   } catch (error) {
     setCameraStatus(mapFriendlyApiError(error), "error");

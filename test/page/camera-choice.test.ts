@@ -112,6 +112,21 @@ describe("camera selection", () => {
     await expect.poll(order).toEqual(Array(2).fill(["selectCamera", "probeWifiCameras"]).flat());
   });
 
+  it("opens a closed Wi-Fi microscope when it is back in reach, or another one, but no webcam in its place", async () => {
+    const other = { ...wifi, key: "wifi-2" };
+    const { emit, chosen, requests } = await openWith([wifi, other, microscope], {}, true);
+    await expect.poll(requests).toHaveLength(1);
+    const report = { cameras: [], activeCameraKey: null, stoppedCameraKey: null };
+    await emit("onWifiCamerasDiscovered", report);
+    expect([await chosen(), requests().length]).toEqual(["wifi-1", 1]);
+    await emit("onWifiCamerasDiscovered", { ...report, cameras: [wifi] });
+    await expect.poll(requests).toHaveLength(2);
+    await emit("onWifiCamerasDiscovered", { ...report, cameras: [other], activeCameraKey: "wifi-1" });
+    expect(requests()).toMatchObject([{ key: "wifi-1" }, { key: "wifi-1" }]);
+    await emit("onWifiCamerasDiscovered", { ...report, cameras: [other] });
+    await expect.poll(() => requests().at(-1)).toMatchObject({ key: "wifi-2" });
+  });
+
   it("keeps the user's microscope when its key changes with the list", async () => {
     const own = { ...microscope, key: "own::1", deviceId: "own" };
     const { page, answers, requests, chosen } = await openWith([microscope, own]);

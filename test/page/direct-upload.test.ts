@@ -457,6 +457,19 @@ describe("signing out", () => {
     expect(await context()).toBe("");
   });
 
+  it("ends the attempts to show the finished record", async () => {
+    const { page, emit, settled, answers, asked } = await editSubmission();
+    const slow = held();
+    answers.navigateCloudWebview = () => slow.response.then(() => ({ ok: false }));
+    await page.locator("#discardCaptureButton").click();
+    await expect.poll(() => asked("navigateCloudWebview")).toHaveLength(1);
+    const before = asked("loadCloudWebviewUrl");
+    await emit("onAuthSessionChanged", { session: bootstrap.auth, source: "logout" });
+    slow.release();
+    await settled();
+    expect(asked("loadCloudWebviewUrl")).toEqual(before);
+  });
+
   it("ends the return to a finished record that a gateway's error page has replaced", async () => {
     const { page, emit, settled, asked } = await editSubmission();
     const recordRequests = async () => {

@@ -74,6 +74,7 @@ export async function showInCloudWebview(destination: CloudDestination) {
 /** The next user must not see the previous user's patient. */
 export function forgetAwaitedRecord() {
   awaitedRecord = {};
+  latestRequest++;
 }
 
 /** Shows the web application's waiting page while the user captures for a submission. */

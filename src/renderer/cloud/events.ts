@@ -56,7 +56,6 @@ function retryCloudWebviewAfterFailure() {
 }
 
 export function registerCloudEvents() {
-  dom.modeCaptureTab.addEventListener("click", () => void setUiMode("capture"));
   dom.modeCloudTab.addEventListener("click", () => {
     void (state.activeCaptureSubmission?.id ? discardCapture() : setUiMode("cloud"));
   });

@@ -16,10 +16,10 @@ import { selectedOrganizationId } from "./dialog-state.ts";
 import { refreshFoldersForSelectedProject } from "./folder-tree.ts";
 import { renderCloudUploadDefaults, syncSubmissionNameAutoManagedFlag } from "./submission-fields.ts";
 import {
-  cancelPendingWebAppRequest,
   closeRecordAfterSignOut,
   handleCreateCapillaroscopyRequest,
   handleLoadCapillaroscopyRequest,
+  openCaptureTab,
   showRequestFailure,
 } from "./web-app-requests.ts";
 import { loadCloudBootstrap } from "./workspace.ts";
@@ -45,7 +45,7 @@ function registerFieldEvents() {
 }
 
 function registerButtonEvents() {
-  dom.modeCaptureTab.addEventListener("click", cancelPendingWebAppRequest);
+  dom.modeCaptureTab.addEventListener("click", () => void openCaptureTab());
   dom.loginButton.addEventListener("click", () => void doLogin());
   dom.logoutButton.addEventListener("click", () => void doLogout());
   dom.openUploadDialogButton.addEventListener("click", () => void openUploadDialog());

@@ -10,28 +10,54 @@ import { endCapillaroscopy } from "../cloud/finish.ts";
 import { setUiMode } from "../cloud/ui-mode.ts";
 import { forgetAwaitedRecord, navigateWebviewToBridgePage } from "../cloud/web-view.ts";
 import { imageUrlFromRemote } from "../core/addresses.ts";
+import { dom } from "../core/dom.ts";
 import { mapFriendlyApiError, unwrapResult } from "../core/errors.ts";
+import { applyRuntimeModeLabels } from "../core/page-texts.ts";
 import { ALL_SECTORS, activeUiMode, FINGERS, state } from "../core/state.ts";
 import { setCameraStatus, type Tone } from "../core/status-line.ts";
 import { translate } from "../core/translate.ts";
-import { newCapillaroscopyCameraWorkflow, safeString } from "../core/utilities.ts";
+import { newCapillaroscopyCameraWorkflow, safeString, sleep } from "../core/utilities.ts";
 import { showErrorDialog } from "../dialogs/messages.ts";
 import { openUploadDialog } from "./dialog.ts";
 import { isDestinationLocked } from "./dialog-state.ts";
 import { persistOrganizationSelection, persistRequestedDestination } from "./remembered-destination.ts";
 
+/** After this time without a response, a click on the capture tab ends the request. */
+const PATIENCE_MS = 5000;
+
 /** Raised by every request, so that the request made last decides which capillaroscopy is open. */
 let requestGeneration = 0;
+/** The responses that the latest request waits for. */
+let loading: Promise<unknown> | null = null;
+
+function dropPendingRequest(): number {
+  loading = null;
+  return ++requestGeneration;
+}
 
 /** Returns a function that tells whether the request must be dropped. An upload from the dialog needs its session. */
 function beginRequest(): () => boolean {
-  const generation = ++requestGeneration;
+  const generation = dropPendingRequest();
   return () => generation !== requestGeneration || isDestinationLocked();
 }
 
-/** A slow request must not change the patient once the user has chosen to go on with the current examination. */
-export function cancelPendingWebAppRequest() {
-  requestGeneration++;
+/**
+ * Opens the capture screen, but not while a record is loading. Photos taken meanwhile would miss the record, or belong to
+ * the next patient when the record opens.
+ */
+export async function openCaptureTab() {
+  const awaited = loading;
+  if (!awaited) {
+    await setUiMode("capture");
+    return;
+  }
+  dom.modeCaptureTab.textContent = translate("loadingLabel");
+  await Promise.race([awaited.catch(() => undefined), sleep(PATIENCE_MS)]);
+  applyRuntimeModeLabels();
+  // A response opens the capture screen, or has shown its error. A newer request or a sign-out has dropped this one.
+  if (loading !== awaited) return;
+  dropPendingRequest();
+  showRequestFailure(new Error("Request timed out"));
 }
 
 /** Sources of the event that follows a sign-out by the user. When a sign-in merely expires, the record stays open. */
@@ -40,7 +66,7 @@ const SIGN_OUT_SOURCES = ["logout", "local-api-logout", "webview-auth0-logout"];
 /** After a sign-out in the web application, no patient's record stays open on the capture screen. */
 export async function closeRecordAfterSignOut(source: string) {
   if (!SIGN_OUT_SOURCES.includes(source)) return;
-  cancelPendingWebAppRequest();
+  dropPendingRequest();
   forgetAwaitedRecord();
   if (state.activeCaptureSubmission) await endCapillaroscopy(() => void setUiMode("cloud"));
 }
@@ -91,14 +117,24 @@ function selectRequestedPosition({ finger, fingerSector }: LoadCapillaroscopyWit
   refreshSelectors();
 }
 
+/** Resolves to null if the request has been dropped. */
+async function loadRecord(submissionId: string, organizationId: string | null, isDropped: () => boolean) {
+  const response = await OrbelleDesktopAPI.getSubmission({ organizationId, submissionId });
+  if (isDropped()) return null;
+  const submission = { ...unwrapResult(response), id: submissionId };
+  return { submission, problem: await resolveImageUrls(submission, organizationId) };
+}
+
 export async function handleLoadCapillaroscopyRequest(request: LoadCapillaroscopyWithCameraRequest) {
   const isDropped = beginRequest();
   const organizationId = safeString(request.organizationId) || null;
-  const submissionId = safeString(request.submissionId);
-  const response = await OrbelleDesktopAPI.getSubmission({ organizationId, submissionId });
-  if (isDropped()) return;
-  const submission = { ...unwrapResult(response), id: submissionId };
-  const problem = await resolveImageUrls(submission, organizationId);
+  const record = loadRecord(safeString(request.submissionId), organizationId, isDropped);
+  loading = record;
+  const loaded = await record.finally(() => {
+    if (loading === record) loading = null;
+  });
+  if (!loaded) return;
+  const { submission, problem } = loaded;
   await whileCapturingIsPaused(async () => {
     if (isDropped() || !(await mayCloseSession()) || isDropped()) return;
     await replaceSession({ submission, organizationId });

@@ -84,7 +84,9 @@ test("the settings dialog saves", async () => {
   });
 });
 
-test("the support report lies where the user wants it and names no folder of theirs", async () => {
+test("the support report contains the page's errors, lies where the user wants it and names no folder of theirs", async () => {
+  await program.page.evaluate(`setTimeout(() => { throw new Error("Broken button") }); null`);
+  await expect.poll(program.log).toContain("Broken button");
   const path = join(program.home, "report.json");
   program.answer({ paths: [path] });
   const answer = await program.page.evaluate(() => OrbelleDesktopAPI.exportDiagnostics());
@@ -94,6 +96,7 @@ test("the support report lies where the user wants it and names no folder of the
     application: { localMode: false },
     disk: { session: { reason: "no-session" } },
   });
+  expect(report).toContain("Broken button");
   expect(report).not.toContain(program.home);
 });
 

@@ -38,7 +38,7 @@ export function navigateReviewImages(direction: Direction) {
  * Shows the first of these items that still exists; false when none does. The program opens it, not the user: the
  * next photo is still taken at the position that is selected now.
  */
-export function showFirstAvailableReviewItem(keys: readonly string[]): boolean {
+function showFirstAvailableReviewItem(keys: readonly string[]): boolean {
   const items = reviewImagesInOrder();
   const key = keys.find((candidate) => items.some((item) => item.key === candidate));
   const item = items.find((candidate) => candidate.key === key);

@@ -224,7 +224,6 @@ export interface ViewerMeasurement extends CaptureMeasurement {
 
 export const photoViewerState = {
   image: null as HTMLImageElement | null,
-  source: "",
   captureId: null as string | null,
   measurements: [] as ViewerMeasurement[],
   measurementsVisible: false,

@@ -45,7 +45,6 @@ export function loadPhotoViewer(
   const stored = isLocalRuntimeMode() ? [] : capture?.metadata?.measurements;
   const measurements = normalizeViewerMeasurements(stored);
   Object.assign(photoViewerState, INITIAL_PHOTO_STATE, {
-    source,
     captureId: capture?.id ?? null,
     measurements,
     measurementsVisible: measurements.length > 0,
@@ -86,7 +85,6 @@ async function showDecodedPhoto(capture: PageCapture | null) {
 export function clearPhotoViewer() {
   leaveShownCapture();
   Object.assign(photoViewerState, INITIAL_PHOTO_STATE, {
-    source: "",
     captureId: null,
     measurements: [],
     measurementsVisible: false,

@@ -332,6 +332,18 @@ test("when the sign-in ends during an examination, Login stores the photos", asy
   expect(await storedPhotos("P-0001")).toEqual(expected.sort());
 });
 
+test("when the sign-in has expired, the cloud tab offers another one and returns to the record", async () => {
+  cloud.faults.inject(/^GET \/submissions\/[^/]+$/, { status: 401 });
+  await web.getByRole("button", { name: "Add photos" }).click();
+  await page.getByRole("alertdialog").getByText("Please login again.").waitFor();
+  await page.keyboard.press("Enter");
+  await web.getByRole("button", { name: "Sign in" }).click();
+  await program.signInThroughBrowser("eva");
+  await addPhotosFromWebView();
+  expect(await page.locator("#capillaroscopyContext").textContent()).toContain("Patient: P-0001");
+  await page.getByRole("button", { name: "Finish" }).click();
+});
+
 test("a video that is running at Finish stays in a folder with the patient's name", async () => {
   await addPhotosFromWebView();
   await page.locator("#videoRecordingButton").click();

@@ -3,8 +3,8 @@ import { forbidden } from "../errors.ts";
 import type { ImageKey } from "./image-files.ts";
 
 export const DOWNLOAD_PATH = "/download/file/presigned";
-/** The capture screen keeps its links for as long as a capillaroscopy is open. */
-const LIFETIME = "12h";
+/** As long as a local session: the capture screen keeps its links while a capillaroscopy is open. */
+const LIFETIME = "30d";
 
 /** Signed links, with which one image can be downloaded without a session. */
 export class DownloadLinks {

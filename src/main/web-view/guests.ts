@@ -60,7 +60,7 @@ export class CloudGuest {
     return this.contents.id;
   }
 
-  /** False while the guest waits for the page to choose its first URL. */
+  /** False until the guest shows its first page. */
   get started(): boolean {
     return this.contents.address !== "";
   }
@@ -143,8 +143,8 @@ export async function unloadCloudWebviews(): Promise<void> {
 /** Returns every guest to the start page. Failures reach the user through the load-error panel. */
 export function reloadRegisteredCloudWebviews(): void {
   const base = cloudWebviewBaseUrl();
+  if (!base) return;
   for (const guest of cloudGuests.values()) {
-    if (!base || !guest.started) continue;
     guest.beginRequest(new URL(base));
     guest.load(new URL(base)).catch(() => {});
   }
